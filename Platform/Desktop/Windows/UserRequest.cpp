@@ -128,6 +128,11 @@ public:
                 window && window->handle() && window->winId() == windowOfRequest)
                 followKeys(windowOfRequest);
             return false;
+        case QEvent::Close:
+            // The click was on its title bar, which belongs to the window manager.
+            if (event->spontaneous())
+                UserRequest::note();
+            return false;
         case QEvent::KeyPress:
             if (isTyped(*static_cast<QKeyEvent*>(event))) {
                 latestTyping = UserRequest::Clock::now();

@@ -182,6 +182,12 @@ private Q_SLOTS:
         DesktopUser::press({ "Return" });
         QTRY_VERIFY(!UserActs::openAlert("Question"));
         QVERIFY(UserRequest::isAwaited(slowMachine));
+        // And so does the one in its title bar.
+        alert = open();
+        UserRequest::note({});
+        DesktopWindows::shared().close(quint32(alert->winId()));
+        QTRY_VERIFY(!UserActs::openAlert("Question"));
+        QVERIFY(UserRequest::isAwaited(slowMachine));
     }
 
     void postedKeysComeAfterTheClickBeforeThem()
