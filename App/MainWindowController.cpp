@@ -95,6 +95,9 @@ void MainWindowController::showWindow()
             &MainWindowController::followScreen);
         followScreen();
         m_hasFrame = true;
+    } else if (!m_window.isVisible() && m_window.isMaximized()) {
+        // Window managers forget the normal size of a maximised one that is closed.
+        restoreFrame();
     }
     m_window.show();
 }

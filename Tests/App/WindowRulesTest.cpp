@@ -461,6 +461,15 @@ private Q_SLOTS:
         QVERIFY(controller.window().isMaximized());
         controller.window().showNormal();
         QCOMPARE(controller.window().height(), height);
+
+        // Also when it was only closed.
+        controller.window().setGeometry(controller.window().screen()->availableGeometry());
+        controller.window().showMaximized();
+        controller.window().close();
+        controller.showWindow();
+        QVERIFY(controller.window().isMaximized());
+        controller.window().showNormal();
+        QCOMPARE(controller.window().height(), height);
     }
 
     void theMenuBarOpensByKeys()
