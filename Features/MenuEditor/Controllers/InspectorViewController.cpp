@@ -91,6 +91,7 @@ InspectorViewController::Typing InspectorViewController::typing() const
     for (const auto* field : fields)
         now.texts << textOf(field);
     now.pageScrolled = m_currentInspector->shownPage().verticalScrollBar()->value();
+    now.wayBackFromTitle = m_currentInspector->wayBackFromTitle;
     auto* field = fieldInUse();
     now.field = fields.indexOf(field);
     if (const auto* line = qobject_cast<QLineEdit*>(field)) {
@@ -106,6 +107,7 @@ void InspectorViewController::goOnTyping(const Typing& before)
 {
     if (!m_currentInspector)
         return;
+    m_currentInspector->wayBackFromTitle = before.wayBackFromTitle;
     const auto fields = textFields();
     const auto hasChanged
         = [&](qsizetype index) { return textOf(fields.value(index)) != before.texts.value(index); };

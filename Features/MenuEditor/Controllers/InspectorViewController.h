@@ -29,6 +29,7 @@ public:
         /// How far down its text and the page are.
         int scrolled = 0;
         int pageScrolled = 0;
+        QPointer<QWidget> wayBackFromTitle = nullptr;
     };
     Typing typing() const;
     /// Shows the field that has another text since, also in a new form of the same item. The next

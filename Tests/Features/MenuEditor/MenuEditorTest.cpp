@@ -254,6 +254,8 @@ private Q_SLOTS:
         for (const auto key : { Qt::Key_Down, Qt::Key_Down, Qt::Key_F2 })
             QTest::keyClick(window->windowHandle(), key);
         QTRY_COMPARE(window->focusWidget(), editor.field("Excel 表格"));
+        QTest::keyClicks(window->focusWidget(), "Bugdet");
+        editor.controller.performEditCommand(EditCommand::Undo);
         QTest::keyClicks(window->focusWidget(), "Budget");
         QTest::keyClick(window->focusWidget(), Qt::Key_Return);
         QTRY_COMPARE(window->focusWidget(), &editor.outline());

@@ -149,11 +149,8 @@ void BaseInspectorView::showRememberedTab()
 void BaseInspectorView::editTitle()
 {
     showPageOf(*m_title);
-    // Return leads back to the list, as after a new name in a file manager.
-    if (auto* list = window()->focusWidget(); list && list != m_title) {
-        connect(m_title, &QLineEdit::returnPressed, list, qOverload<>(&QWidget::setFocus),
-            Qt::ConnectionType(Qt::QueuedConnection | Qt::SingleShotConnection));
-    }
+    if (auto* list = window()->focusWidget(); list != m_title)
+        wayBackFromTitle = list;
     m_title->setFocus();
     m_title->selectAll();
 }
@@ -217,6 +214,13 @@ QWidget* BaseInspectorView::makeTitleField()
         *lastTitle = m_viewModel->formData.value().title;
         m_viewModel->saveFormData();
     });
+    connect(
+        field, &QLineEdit::returnPressed, this,
+        [this] {
+            if (auto* list = std::exchange(wayBackFromTitle, nullptr).data())
+                list->setFocus();
+        },
+        Qt::QueuedConnection);
     return field;
 }
 

@@ -13,6 +13,8 @@ class BaseInspectorView : public BaseView {
 public:
     /// Lets the next keys replace the title.
     void editTitle();
+    /// Return leads back to the list, as after a new name in a file manager.
+    QPointer<QWidget> wayBackFromTitle;
     /// In the same order in each form of an item.
     const QWidgetList& textFields() const { return m_textFields; }
     /// Though the user hasn't chosen its tab.
