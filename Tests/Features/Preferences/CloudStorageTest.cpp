@@ -812,6 +812,9 @@ return Tool
         };
         for (int step = 1; step <= 9; ++step) {
             switchTo(random.bounded(2) == 0 ? "A" : "B");
+            m_storage.setAutoBackupEnabled(random.bounded(2) == 0);
+            for (int round = 0; round < 2; ++round)
+                restore(Missing::Refused, "none");
             auto& menus = present[m_computer];
             if (random.bounded(3) > 0)
                 menus = m_computer + QString::number(step);
@@ -827,6 +830,8 @@ return Tool
                 QCOMPARE(marks(), all(menus));
             }
         }
+        for (int round = 0; round < 2; ++round)
+            restore(Missing::Refused, "none");
         QStringList found = present.values();
         for (const auto* computer : { "A", "B" }) {
             switchTo(computer);
