@@ -92,6 +92,8 @@ InspectorViewController::Typing InspectorViewController::typing() const
         now.texts << textOf(field);
     now.pageScrolled = m_currentInspector->shownPage().verticalScrollBar()->value();
     now.wayBackFromTitle = m_currentInspector->wayBackFromTitle;
+    now.control
+        = m_currentInspector->controls().indexOf(m_currentInspector->window()->focusWidget());
     auto* field = fieldInUse();
     now.field = fields.indexOf(field);
     if (const auto* line = qobject_cast<QLineEdit*>(field)) {
@@ -121,11 +123,14 @@ void InspectorViewController::goOnTyping(const Typing& before)
         m_currentInspector->showPageOf(*field);
     auto& page = m_currentInspector->shownPage();
     page.verticalScrollBar()->setValue(before.pageScrolled);
-    if (!field)
+    if (field)
+        page.ensureWidgetVisible(field);
+    if (before.field < 0) {
+        auto* control = m_currentInspector->controls().value(before.control);
+        if (control && control->isVisible())
+            control->setFocus();
         return;
-    page.ensureWidgetVisible(field);
-    if (before.field < 0)
-        return;
+    }
 
     field->setFocus();
     const NewPart change(textOf(field), before.texts.value(index));

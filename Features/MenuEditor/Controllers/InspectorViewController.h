@@ -23,8 +23,10 @@ public:
     /// What the text fields hold, and where the user is typing.
     struct Typing {
         QStringList texts;
-        /// Its number; -1 when the user is elsewhere.
+        /// The number of the text field, and that among all controls; -1 when the user is
+        /// elsewhere.
         qsizetype field = -1;
+        qsizetype control = -1;
         int position = 0;
         /// How far down its text and the page are.
         int scrolled = 0;

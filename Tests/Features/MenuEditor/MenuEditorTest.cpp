@@ -507,7 +507,10 @@ private Q_SLOTS:
             return (*std::ranges::find_if(pages, &QWidget::isVisible))->verticalScrollBar();
         };
         const auto boxes = form->findChildren<QCheckBox*>();
-        (*std::ranges::find(boxes, "需有执行权限 (+x)", &QCheckBox::text))->click();
+        auto* box = *std::ranges::find(boxes, "需有执行权限 (+x)", &QCheckBox::text);
+        box->setFocus();
+        const auto isChecked = box->isChecked();
+        box->click();
         QTest::qWait(0);
         const auto lowest = pageScrollBar()->maximum();
         QVERIFY(lowest > 0);
@@ -515,6 +518,9 @@ private Q_SLOTS:
         editor.controller.performEditCommand(EditCommand::Undo);
         QTest::qWait(0);
         QCOMPARE(pageScrollBar()->value(), lowest);
+        // Space switches it again.
+        QTest::keyClick(editor.controller.view()->focusWidget(), Qt::Key_Space);
+        QCOMPARE(editor.tree().menuItem(*item.id)->fileExecutableOnly, !isChecked);
         form->findChild<QTabBar*>()->setCurrentIndex(0);
         editor.repeat(EditCommand::Undo);
     }

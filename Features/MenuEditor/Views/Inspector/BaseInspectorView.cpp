@@ -121,6 +121,8 @@ void BaseInspectorView::finishTabs()
 {
     // Each page that is shown changes the order of the children.
     for (auto* widget : findChildren<QWidget*>()) {
+        if (widget->focusPolicy() & Qt::TabFocus)
+            m_controls << widget;
         if (!qobject_cast<QLineEdit*>(widget) && !qobject_cast<QTextEdit*>(widget))
             continue;
         widget->setProperty(outerHistoryProperty, true);

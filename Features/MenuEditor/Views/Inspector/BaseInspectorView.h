@@ -17,6 +17,8 @@ public:
     QPointer<QWidget> wayBackFromTitle;
     /// In the same order in each form of an item.
     const QWidgetList& textFields() const { return m_textFields; }
+    /// All that can have the keys, text fields included.
+    const QWidgetList& controls() const { return m_controls; }
     /// Though the user hasn't chosen its tab.
     void showPageOf(const QWidget& field);
     QScrollArea& shownPage() const;
@@ -61,6 +63,7 @@ private:
     SegmentedControl* m_tabs;
     QStackedWidget* m_pages;
     QWidgetList m_textFields;
+    QWidgetList m_controls;
     QLineEdit* m_title = nullptr;
     IconView* m_iconPreview = nullptr;
     QPushButton* m_iconButton = nullptr;
