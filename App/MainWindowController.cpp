@@ -95,8 +95,8 @@ void MainWindowController::showWindow()
             &MainWindowController::followScreen);
         followScreen();
         m_hasFrame = true;
-    } else if (!m_window.isVisible() && m_window.isMaximized()) {
-        // Window managers forget the normal size of a maximised one that is closed.
+    } else if (!m_window.isVisible() && (m_window.isMaximized() || m_window.isFullScreen())) {
+        // Window managers forget the normal size of one that fills the screen when it is closed.
         restoreFrame();
     }
     m_window.show();
