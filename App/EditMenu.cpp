@@ -69,11 +69,13 @@ struct TextControl {
             [field] { field->del(); } };
     }
 
-    /// A field with nothing to undo leaves that to what lies around it, and so with redo.
+    /// A field in which nothing was typed leaves undo and redo to what lies around it. Others keep
+    /// both: who holds the keys down in a search has no other changes in mind.
     bool takes(EditCommand command) const
     {
         const auto isHistory = command == EditCommand::Undo || command == EditCommand::Redo;
-        return !isHistory || (can(command) && !widget->property(outerHistoryProperty).toBool());
+        return !isHistory
+            || ((canUndo || canRedo) && !widget->property(outerHistoryProperty).toBool());
     }
 
     bool can(EditCommand command) const

@@ -548,15 +548,14 @@ private Q_SLOTS:
         QCOMPARE(field.text(), QString());
         entry(QKeySequence("Ctrl+Z"))->trigger();
         QCOMPARE(field.text(), "some text");
-        QCOMPARE(editor.undone, 1);
         // The field has only something to redo now.
         QTest::keyClick(&field, Qt::Key_Z, Qt::ControlModifier);
-        QCOMPARE(editor.undone, 2);
+        QCOMPARE(editor.undone, 1);
         entry(QKeySequence("Ctrl+Shift+Z"))->trigger();
         QCOMPARE(field.text(), QString());
         field.setProperty(outerHistoryProperty, true);
         QTest::keyClick(&field, Qt::Key_Z, Qt::ControlModifier);
-        QCOMPARE(editor.undone, 3);
+        QCOMPARE(editor.undone, 2);
         QCOMPARE(field.text(), QString());
 
         QListWidget list;
