@@ -41,6 +41,9 @@ public:
     requires std::derived_from<MenuItem, Record>
     void update(T Record::*field, const std::type_identity_t<T>& value)
     {
+        // Else a text that is deleted before the first pause would be lost to undo.
+        if (textLength(formData.value().*field) > textLength(value) + 1)
+            saveTyping();
         formData.change([&](MenuItem& item) { item.*field = value; });
     }
     template <class T, class Record>
@@ -72,6 +75,13 @@ protected:
     virtual const ActionTypeNames& actionTypeNames() const = 0;
 
 private:
+    static qsizetype textLength(const QString& text) { return text.size(); }
+    static qsizetype textLength(const std::optional<QString>& text)
+    {
+        return text ? text->size() : 0;
+    }
+    template <class T> static qsizetype textLength(const T&) { return 0; }
+
     std::weak_ptr<MenuDataSource> m_dataSource;
     /// As the form was when it was last stored.
     MenuItem m_lastSavedItem;

@@ -219,6 +219,20 @@ private Q_SLOTS:
         QCOMPARE(editor.stored().scriptContent, "wc -c *");
     }
 
+    void whatIsDeletedBeforeAPauseComesBack()
+    {
+        Editor editor;
+        const auto form = editor.open(editor.item);
+        form->update(&MenuItem::scriptContent, "w");
+        form->update(&MenuItem::scriptContent, "wc -l");
+        form->update(&MenuItem::scriptContent, std::nullopt);
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        form->saveFormData();
+        QVERIFY(!editor.stored().scriptContent);
+        editor.tree->undoManager().undo();
+        QCOMPARE(editor.stored().scriptContent, "wc -l");
+    }
+
     void whatAFormShows_data()
     {
         QTest::addColumn<QString>("actionType");
