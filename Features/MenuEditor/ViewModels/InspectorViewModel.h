@@ -42,7 +42,8 @@ public:
     void update(T Record::*field, const std::type_identity_t<T>& value)
     {
         // Else a text that is deleted before the first pause would be lost to undo.
-        if (textLength(formData.value().*field) > textLength(value) + 1)
+        const auto present = formData.value().*field;
+        if (present != m_lastSavedItem.*field && textLength(present) > textLength(value) + 1)
             saveTyping();
         formData.change([&](MenuItem& item) { item.*field = value; });
     }

@@ -233,6 +233,22 @@ private Q_SLOTS:
         QCOMPARE(editor.stored().scriptContent, "wc -l");
     }
 
+    void aNewIconIsStoredInOneStep()
+    {
+        Editor editor;
+        const auto form = editor.open(editor.item);
+        form->update(&MenuItem::iconType, IconType::user);
+        form->updateAndSave(&MenuItem::iconPath, "picture.png");
+        QStringList icons;
+        DisposeBag bag;
+        form->menuItemChanged
+            .subscribe([&](const MenuItem& item) { icons << item.iconPath.value_or("-"); })
+            .disposedBy(bag);
+        form->update(&MenuItem::iconType, IconType::builtin);
+        form->updateAndSave(&MenuItem::iconPath, "folder");
+        QCOMPARE(icons, QStringList("folder"));
+    }
+
     void whatAFormShows_data()
     {
         QTest::addColumn<QString>("actionType");
