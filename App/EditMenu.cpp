@@ -115,6 +115,8 @@ EditMenu::EditMenu(std::function<EditCommandTarget*()> lastTarget)
 {
     add(EditCommand::Undo, localized("撤销"), QKeySequence("Ctrl+Z"));
     add(EditCommand::Redo, localized("重做"), QKeySequence("Ctrl+Shift+Z"));
+    // Many people know only this one.
+    m_entries.last().action->setShortcuts({ QKeySequence("Ctrl+Shift+Z"), QKeySequence("Ctrl+Y") });
     addSeparator();
     add(EditCommand::Cut, localized("剪切"), QKeySequence("Ctrl+X"));
     add(EditCommand::Copy, localized("拷贝"), QKeySequence("Ctrl+C"));

@@ -551,7 +551,7 @@ private Q_SLOTS:
         // The field has only something to redo now.
         QTest::keyClick(&field, Qt::Key_Z, Qt::ControlModifier);
         QCOMPARE(editor.undone, 1);
-        entry(QKeySequence("Ctrl+Shift+Z"))->trigger();
+        QTest::keyClick(&field, Qt::Key_Y, Qt::ControlModifier);
         QCOMPARE(field.text(), QString());
         field.setProperty(outerHistoryProperty, true);
         QTest::keyClick(&field, Qt::Key_Z, Qt::ControlModifier);
