@@ -5,42 +5,7 @@
 #include "Features/MenuEditor/Views/Inspector/StatusBarMenuInspector.h"
 #include "Platform/Desktop/Look/ScreenReader.h"
 
-#include <algorithm>
-#include <QLineEdit>
-#include <QScrollArea>
-#include <QScrollBar>
-#include <QTextEdit>
 #include <QVBoxLayout>
-
-namespace {
-
-QString textOf(const QWidget* field)
-{
-    if (const auto* line = qobject_cast<const QLineEdit*>(field))
-        return line->text();
-    const auto* area = qobject_cast<const QTextEdit*>(field);
-    return area ? area->toPlainText() : QString();
-}
-
-/// The part of a text that an earlier one didn't have.
-struct NewPart {
-    NewPart(const QString& text, const QString& before)
-        : start(int(std::ranges::mismatch(text, before).in1 - text.begin()))
-        , end(int(text.size()))
-    {
-        auto endBefore = before.size();
-        while (
-            std::min<qsizetype>(end, endBefore) > start && text[end - 1] == before[endBefore - 1])
-            --end, --endBefore;
-        hasReplaced = end > start && endBefore > start;
-    }
-
-    int start;
-    int end;
-    bool hasReplaced;
-};
-
-}
 
 InspectorViewController::InspectorViewController(Clock& clock)
     : m_viewModel(clock)
@@ -71,98 +36,25 @@ void InspectorViewController::editTitle()
         m_currentInspector->editTitle();
 }
 
-QWidgetList InspectorViewController::textFields() const
-{
-    return m_currentInspector ? m_currentInspector->textFields() : QWidgetList();
-}
-
-QWidget* InspectorViewController::fieldInUse() const
-{
-    auto* focused = m_currentInspector ? m_currentInspector->window()->focusWidget() : nullptr;
-    return textFields().contains(focused) ? focused : nullptr;
-}
-
 InspectorViewController::Typing InspectorViewController::typing() const
 {
-    Typing now;
-    if (!m_currentInspector)
-        return now;
-    const auto fields = textFields();
-    for (const auto* field : fields)
-        now.texts << textOf(field);
-    now.pageScrolled = m_currentInspector->shownPage().verticalScrollBar()->value();
-    now.wayBackFromTitle = m_currentInspector->wayBackFromTitle;
-    now.control
-        = m_currentInspector->controls().indexOf(m_currentInspector->window()->focusWidget());
-    auto* field = fieldInUse();
-    now.field = fields.indexOf(field);
-    if (const auto* line = qobject_cast<QLineEdit*>(field)) {
-        now.position = line->cursorPosition();
-    } else if (const auto* area = qobject_cast<QTextEdit*>(field)) {
-        now.position = area->textCursor().position();
-        now.scrolled = area->verticalScrollBar()->value();
-    }
-    return now;
+    return m_currentInspector ? m_currentInspector->typing() : Typing();
 }
 
 void InspectorViewController::goOnTyping(const Typing& before)
 {
-    if (!m_currentInspector)
-        return;
-    m_currentInspector->wayBackFromTitle = before.wayBackFromTitle;
-    const auto fields = textFields();
-    const auto hasChanged
-        = [&](qsizetype index) { return textOf(fields.value(index)) != before.texts.value(index); };
-    auto index = before.field;
-    for (qsizetype other = 0; other < fields.size() && !hasChanged(index); ++other) {
-        if (hasChanged(other))
-            index = other;
-    }
-    auto* field = fields.value(index);
-    if (field)
-        m_currentInspector->showPageOf(*field);
-    auto& page = m_currentInspector->shownPage();
-    page.verticalScrollBar()->setValue(before.pageScrolled);
-    if (field)
-        page.ensureWidgetVisible(field);
-    if (before.field < 0) {
-        auto* control = m_currentInspector->controls().value(before.control);
-        if (control && control->isVisible())
-            control->setFocus();
-        return;
-    }
-
-    field->setFocus();
-    const NewPart change(textOf(field), before.texts.value(index));
-    const auto position = hasChanged(index) ? change.end : before.position;
-    if (auto* line = qobject_cast<QLineEdit*>(field)) {
-        line->setCursorPosition(position);
-        // Another name may follow, as it did the first time.
-        if (change.hasReplaced && change.start == 0)
-            line->selectAll();
-        return;
-    }
-    auto* area = qobject_cast<QTextEdit*>(field);
-    // A new area knows how long its text is only once it has shown the end.
-    area->moveCursor(QTextCursor::End);
-    area->verticalScrollBar()->setValue(before.scrolled);
-    auto cursor = area->textCursor();
-    cursor.setPosition(position);
-    area->setTextCursor(cursor);
+    if (m_currentInspector)
+        m_currentInspector->goOnTyping(before);
 }
 
 bool InspectorViewController::hasChangedSince(const Typing& before) const
 {
-    return textOf(textFields().value(before.field)) != before.texts.value(before.field);
+    return m_currentInspector && m_currentInspector->hasChangedSince(before);
 }
 
 bool InspectorViewController::isTyping() const
 {
-    const auto* field = fieldInUse();
-    if (const auto* line = qobject_cast<const QLineEdit*>(field))
-        return line->isUndoAvailable();
-    const auto* area = qobject_cast<const QTextEdit*>(field);
-    return area && area->document()->isUndoAvailable();
+    return m_currentInspector && m_currentInspector->isTyping();
 }
 
 void InspectorViewController::viewDidLoad()

@@ -2,8 +2,8 @@
 
 #include "Common/Views/ViewController.h"
 #include "Features/MenuEditor/ViewModels/InspectorContainerViewModel.h"
+#include "Features/MenuEditor/Views/Inspector/BaseInspectorView.h"
 
-class BaseInspectorView;
 class EmptyInspectorView;
 
 /// The pane that shows the form of the selected item.
@@ -20,26 +20,11 @@ public:
     void commitPendingEdits() override;
     void editTitle();
 
-    /// What the text fields hold, and where the user is typing.
-    struct Typing {
-        QStringList texts;
-        /// The number of the text field, and that among all controls; -1 when the user is
-        /// elsewhere.
-        qsizetype field = -1;
-        qsizetype control = -1;
-        int position = 0;
-        /// How far down its text and the page are.
-        int scrolled = 0;
-        int pageScrolled = 0;
-        QPointer<QWidget> wayBackFromTitle = nullptr;
-    };
+    // What the user is typing in the form, if there is one: see BaseInspectorView.
+    using Typing = BaseInspectorView::Typing;
     Typing typing() const;
-    /// Shows the field that has another text since, also in a new form of the same item. The next
-    /// letters go there when they went into a field before.
     void goOnTyping(const Typing& before);
-    /// Has the field itself changed its text?
     bool hasChangedSince(const Typing& before) const;
-    /// Has something been typed into the present field since its form was opened?
     bool isTyping() const;
 
 protected:
@@ -48,9 +33,6 @@ protected:
 private:
     void install(BaseInspectorView* inspector);
     void endEditing();
-    QWidgetList textFields() const;
-    /// Nothing while the user types elsewhere.
-    QWidget* fieldInUse() const;
 
     InspectorContainerViewModel m_viewModel;
     EmptyInspectorView* m_emptyInspector = nullptr;

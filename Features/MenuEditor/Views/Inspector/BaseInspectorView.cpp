@@ -152,7 +152,7 @@ void BaseInspectorView::editTitle()
 {
     showPageOf(*m_title);
     if (auto* list = window()->focusWidget(); list != m_title)
-        wayBackFromTitle = list;
+        m_wayBackFromTitle = list;
     m_title->setFocus();
     m_title->selectAll();
 }
@@ -219,7 +219,7 @@ QWidget* BaseInspectorView::makeTitleField()
     connect(
         field, &QLineEdit::returnPressed, this,
         [this] {
-            if (auto* list = std::exchange(wayBackFromTitle, nullptr).data())
+            if (auto* list = std::exchange(m_wayBackFromTitle, nullptr).data())
                 list->setFocus();
         },
         Qt::QueuedConnection);

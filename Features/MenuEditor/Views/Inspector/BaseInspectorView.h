@@ -13,15 +13,29 @@ class BaseInspectorView : public BaseView {
 public:
     /// Lets the next keys replace the title.
     void editTitle();
-    /// Return leads back to the list, as after a new name in a file manager.
-    QPointer<QWidget> wayBackFromTitle;
-    /// In the same order in each form of an item.
-    const QWidgetList& textFields() const { return m_textFields; }
-    /// All that can have the keys, text fields included.
-    const QWidgetList& controls() const { return m_controls; }
-    /// Though the user hasn't chosen its tab.
-    void showPageOf(const QWidget& field);
-    QScrollArea& shownPage() const;
+
+    // What Undo and Redo leave in its place: BaseInspectorView+Typing.cpp
+    /// What the text fields hold, and where the user is typing.
+    struct Typing {
+        QStringList texts;
+        /// The number of the text field, and that among all controls; -1 when the user is
+        /// elsewhere. Each form of an item has them in the same order.
+        qsizetype field = -1;
+        qsizetype control = -1;
+        int position = 0;
+        /// How far down its text and the page are.
+        int scrolled = 0;
+        int pageScrolled = 0;
+        QPointer<QWidget> wayBackFromTitle = nullptr;
+    };
+    Typing typing() const;
+    /// Shows the field that has another text since, also in a new form of the same item. The next
+    /// letters go there when they went into a field before.
+    void goOnTyping(const Typing& before);
+    /// Has the field with the keys itself got another text?
+    bool hasChangedSince(const Typing& before) const { return hasChanged(before.field, before); }
+    /// Has something been typed into the present field since its form was opened?
+    bool isTyping() const;
 
 protected:
     BaseInspectorView(std::shared_ptr<InspectorViewModel> viewModel, QWidget* parent);
@@ -44,6 +58,13 @@ protected:
 
 private:
     void showRememberedTab();
+    /// Though the user hasn't chosen its tab.
+    void showPageOf(const QWidget& field);
+    QScrollArea& shownPage() const;
+    bool hasChanged(qsizetype field, const Typing& before) const;
+    /// The one that had the keys, unless only another one has changed.
+    qsizetype changedField(const Typing& before) const;
+    void placeCursor(qsizetype field, const Typing& before) const;
     QWidget* makeTitleField();
     QCheckBox* makeEnabledSwitch(InspectorPage& page);
     void chooseTargetFolder();
@@ -63,8 +84,11 @@ private:
     SegmentedControl* m_tabs;
     QStackedWidget* m_pages;
     QWidgetList m_textFields;
+    /// All that can have the keys, text fields included.
     QWidgetList m_controls;
     QLineEdit* m_title = nullptr;
+    /// Return leads back to the list, as after a new name in a file manager.
+    QPointer<QWidget> m_wayBackFromTitle;
     IconView* m_iconPreview = nullptr;
     QPushButton* m_iconButton = nullptr;
 };
