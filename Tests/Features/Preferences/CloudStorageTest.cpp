@@ -212,8 +212,7 @@ class CloudStorageTest : public QObject {
     {
         m_storage.setAutoBackupEnabled(true);
         m_storage.autoBackupIfNeeded(AutoBackup::Now);
-        // Waits for its end.
-        restore(Missing::Refused, "none");
+        finishWork();
         return Files::isTaken(separate()) ? Files::list(separate()) : QStringList();
     }
     QString restore(Missing missing = Missing::Refused, const QString& identity = {})
@@ -236,7 +235,11 @@ class CloudStorageTest : public QObject {
     void choose(const QString& folder)
     {
         m_storage.changeFolder(folder);
-        // Waits for the look at the folder, and for the automatic backup.
+        finishWork();
+    }
+    /// What was begun in the background, and then the automatic backup that this may have begun.
+    void finishWork()
+    {
         for (int round = 0; round < 2; ++round)
             restore(Missing::Refused, "none");
     }
@@ -706,8 +709,7 @@ return Tool
         QCOMPARE(restore(), "");
         QCOMPARE(marks(), all("elsewhere"));
         QVERIFY(m_storage.isRestoreRegretted(m_storage.restorableBackups().first()));
-        m_storage.changeFolder(cloud());
-        restore(Missing::Refused, "none");
+        choose(cloud());
         QVERIFY(!m_storage.isRestoreRegretted(m_storage.restorableBackups().first()));
     }
 
@@ -813,8 +815,7 @@ return Tool
         for (int step = 1; step <= 9; ++step) {
             switchTo(random.bounded(2) == 0 ? "A" : "B");
             m_storage.setAutoBackupEnabled(random.bounded(2) == 0);
-            for (int round = 0; round < 2; ++round)
-                restore(Missing::Refused, "none");
+            finishWork();
             auto& menus = present[m_computer];
             if (random.bounded(3) > 0)
                 menus = m_computer + QString::number(step);
@@ -830,8 +831,7 @@ return Tool
                 QCOMPARE(marks(), all(menus));
             }
         }
-        for (int round = 0; round < 2; ++round)
-            restore(Missing::Refused, "none");
+        finishWork();
         QStringList found = present.values();
         for (const auto* computer : { "A", "B" }) {
             switchTo(computer);
@@ -841,6 +841,7 @@ return Tool
         for (const auto& menus : wanted)
             QVERIFY2(found.contains(menus), qPrintable(menus + " of " + wanted.join(' ')));
         switchTo("A");
+        m_storage.setAutoBackupEnabled(false);
     }
 
     void replacedBackupsAreThinnedOut()
@@ -1107,9 +1108,7 @@ return Tool
             inBackground([&] { m_storage.autoBackupIfNeeded(AutoBackup::WhenDue); });
             if (isGone)
                 Files::move(aside, cloud());
-            // Waits for its end, and for a look whether anything has changed.
-            for (int round = 0; round < 2; ++round)
-                restore(Missing::Refused, "none");
+            finishWork();
             disk.repair();
         };
         const auto fail = [&](int daysAgo) {
@@ -1184,8 +1183,7 @@ return Tool
                 made.insert(LastBackup::stored().identity, name);
             } else if (act == "restores") {
                 QCOMPARE(restore(), "");
-                // Waits for the automatic backup.
-                restore(Missing::Refused, "none");
+                finishWork();
                 made.insert(LastBackup::stored().identity, marks().first());
             } else if (act == "loses") {
                 AppDatabase::shared().close();
