@@ -25,9 +25,8 @@ public:
     /// The folders of those that may go.
     QStringList needless(const QDateTime& now = QDateTime::currentDateTime()) const;
     /// The folders of those that go when a disk lacks so much room, the oldest of each computer
-    /// first.
-    /// Those that needn't go stay, the newest of each computer, and all of them when that wouldn't
-    /// be enough.
+    /// first. Those that needn't go stay, the newest of each computer, and all of them when that
+    /// wouldn't be enough.
     QStringList inTheWay(qint64 lackingRoom) const;
 
 private:

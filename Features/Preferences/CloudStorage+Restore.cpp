@@ -31,7 +31,7 @@ void note(const std::function<void(LastBackup& last, const QString& restored)>& 
 
 QList<CloudBackups::Backup> CloudStorage::restorableBackups() const
 {
-    auto backups = allBackups();
+    auto backups = look(&CloudBackups::all);
     backups.removeIf([](const CloudBackups::Backup& backup) { return !backup.hasMenus; });
     return backups;
 }

@@ -104,7 +104,6 @@ private:
     using Backups = QList<CloudBackups::Backup>;
     /// Throws when the cloud folder doesn't answer.
     Backups look(Backups (CloudBackups::*where)() const) const;
-    Backups allBackups() const { return look(&CloudBackups::all); }
 
     // The automatic backup: CloudStorage+AutoBackup.cpp
     bool isAutoBackupDue() const;
