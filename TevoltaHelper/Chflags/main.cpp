@@ -13,7 +13,7 @@ int main(int argc, char** argv)
         return 1;
     }
     try {
-        setHiddenItem(pathText(argv[2]), flag == "hidden", LastLink::Refuse);
+        setHiddenItem(pathText(argv[2]), flag == "hidden");
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", errorText(error).toUtf8().constData());

@@ -3,6 +3,7 @@
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Queues/Outcome.h"
 
 #include <cerrno>
@@ -111,10 +112,10 @@ QList<QByteArray> hiddenItems(const QString& folder)
     }
 }
 
-void setHiddenItem(const QString& path, bool hidden, LastLink lastLink)
+void setHiddenItem(const QString& path, bool hidden)
 {
-    changeList(
-        QFileInfo(path).path(), lastLink, [&](HiddenList& list) { set(list, path, hidden); });
+    changeList(QFileInfo(path).path(), LastLink::Refuse,
+        [&](HiddenList& list) { set(list, path, hidden); });
 }
 
 QHash<QString, std::exception_ptr> toggleHiddenItems(const QStringList& paths)
