@@ -21,8 +21,6 @@
 #include "Platform/Desktop/Programs/Workspace.h"
 #include "Platform/Images/Pictures.h"
 
-#include <QCoreApplication>
-
 namespace {
 
 constexpr int iconSize = 16;

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <QHash>
 #include <QStringList>
 
 namespace {

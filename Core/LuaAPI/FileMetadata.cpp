@@ -9,7 +9,6 @@
 #include "Platform/Images/PdfDocument.h"
 #include "Platform/Images/PictureFile.h"
 
-#include <QFileInfo>
 #include <QImageReader>
 
 namespace {

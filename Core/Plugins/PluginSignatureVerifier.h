@@ -3,7 +3,6 @@
 #include "Core/Plugins/PluginSignatureResult.h"
 
 #include <mutex>
-#include <optional>
 #include <QHash>
 #include <QMap>
 

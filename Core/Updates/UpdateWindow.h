@@ -2,7 +2,6 @@
 
 #include "Core/Updates/Appcast.h"
 
-#include <functional>
 #include <QWidget>
 
 class Label;

@@ -5,7 +5,6 @@
 #include "Platform/Base/Values/PropertyList.h"
 
 #include <QFile>
-#include <QFileInfo>
 #include <QLocale>
 
 namespace {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <optional>
 #include <QColor>
 #include <QImage>
 #include <QList>

@@ -6,7 +6,6 @@
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConsentQuestion.h"
 #include "Features/PluginManager/Controllers/PluginTableView.h"
-#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 
 #include <QShortcut>

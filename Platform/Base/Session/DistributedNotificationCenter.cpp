@@ -12,7 +12,6 @@
 #include <QDBusMessage>
 #include <QDBusPendingCall>
 #include <QDeadlineTimer>
-#include <QFileInfo>
 #include <QObject>
 #include <sys/stat.h>
 #include <thread>

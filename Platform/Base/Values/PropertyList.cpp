@@ -8,7 +8,6 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
-#include <limits>
 #include <locale.h>
 #include <memory>
 #include <plist/plist.h>

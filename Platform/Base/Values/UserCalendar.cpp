@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
-#include <limits>
 #include <QLocale>
 #include <QTimeZone>
 #include <unicode/ucal.h>

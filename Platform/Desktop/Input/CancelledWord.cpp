@@ -3,7 +3,6 @@
 #include <QCoreApplication>
 #include <QDBusAbstractInterface>
 #include <QInputMethodEvent>
-
 #include <utility>
 
 CancelledWord::CancelledWord()

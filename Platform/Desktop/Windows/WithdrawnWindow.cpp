@@ -2,6 +2,7 @@
 
 #include "Platform/Desktop/Windows/XDisplay.h"
 
+#include <array>
 #include <cstring>
 #include <QWidget>
 

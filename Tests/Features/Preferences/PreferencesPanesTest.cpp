@@ -4,7 +4,6 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/Notifications.h"
 #include "Core/LuaAPI/PluginWork.h"
-#include "Core/UI/GlobalContextMenu.h"
 #include "Features/Preferences/CloudStorage.h"
 #include "Features/Preferences/Controllers/PreferencesAdvancedViewController.h"
 #include "Features/Preferences/Controllers/PreferencesDataViewController.h"
