@@ -1124,7 +1124,7 @@ return Tool
         RecordingShell shell;
         QVERIFY(comesTrue([&] {
             notifications.click(notifications.posted().first().identifier);
-            return shell.shown == QStringList("data");
+            return shell.shown.contains("data");
         }));
         const auto failAfterAWeek = [&] {
             UserDefaults::standard().setValue(

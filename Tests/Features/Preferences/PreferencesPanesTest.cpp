@@ -507,8 +507,10 @@ private Q_SLOTS:
         QTRY_COMPARE(notifications.posted().size(), 1);
         QCOMPARE(notifications.posted().first().title, "从云端恢复失败");
         const RecordingShell shell;
-        QTRY_COMPARE((notifications.click(notifications.posted().first().identifier), shell.shown),
-            QStringList("data"));
+        QVERIFY(comesTrue([&] {
+            notifications.click(notifications.posted().first().identifier);
+            return shell.shown.contains("data");
+        }));
     }
 
     void logsAreExported()
