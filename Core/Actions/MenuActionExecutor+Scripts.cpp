@@ -122,9 +122,8 @@ private:
     static bool showsWindow(const ScriptRun& run)
     {
         const auto windows = DesktopWindows::shared().allWindows();
-        return windows && std::ranges::any_of(*windows, [&](const DesktopWindows::Window& window) {
-            return run.includes(window.process);
-        });
+        return std::ranges::any_of(windows,
+            [&](const DesktopWindows::Window& window) { return run.includes(window.process); });
     }
 
     void updatePanel(bool showsWindow)

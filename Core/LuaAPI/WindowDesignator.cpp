@@ -45,7 +45,7 @@ QList<ApplicationWindow> applicationWindows()
 {
     using Window = DesktopWindows::Window;
     QHash<qint64, QList<Window>> windows;
-    for (const auto& window : DesktopWindows::shared().allWindows().value_or(QList<Window>())) {
+    for (const auto& window : DesktopWindows::shared().allWindows()) {
         if (window.kind == Window::Kind::Ordinary)
             windows[DesktopApplications::processOf(window)].append(window);
     }

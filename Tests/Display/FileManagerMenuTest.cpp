@@ -42,8 +42,7 @@ QStringList lines(const QString& path)
 /// The process whose icons lie below all windows, or 0.
 auto desktopProcess()
 {
-    const auto windows
-        = DesktopWindows::real().allWindows().value_or(QList<DesktopWindows::Window>());
+    const auto windows = DesktopWindows::real().allWindows();
     const auto window = std::ranges::find(
         windows, DesktopWindows::Window::Kind::Desktop, &DesktopWindows::Window::kind);
     return window == windows.end() ? 0 : window->process;
@@ -434,8 +433,7 @@ private Q_SLOTS:
         editor.show();
         QVERIFY(activateWindow("Unsaved"));
         const auto window = DesktopWindows::real().activeWindow();
-        const auto windows
-            = DesktopWindows::real().allWindows().value_or(QList<DesktopWindows::Window>());
+        const auto windows = DesktopWindows::real().allWindows();
         const auto own = std::ranges::find(windows, window, &DesktopWindows::Window::id);
         QVERIFY(own != windows.end());
         QCOMPARE(own->application, "FileManagerMenuTest.desktop");

@@ -75,7 +75,7 @@ public:
     bool start(const QList<int>& buttons, PointerTap::Handler handler) override;
     void stop() override;
     std::optional<QList<Window>> visibleWindows() override { return windows; }
-    std::optional<QList<Window>> allWindows() override { return windows; }
+    QList<Window> allWindows() override { return windows.value_or(QList<Window>()); }
     std::optional<WindowId> activeWindow() override { return active; }
     void activate(WindowId window) override;
     void close(WindowId) override { }

@@ -166,8 +166,7 @@ std::optional<QRect> mainScreen()
 {
     const auto screens = ScreenPlaces::all();
     const auto active = DesktopWindows::shared().activeWindow();
-    const auto windows
-        = DesktopWindows::shared().allWindows().value_or(QList<DesktopWindows::Window>());
+    const auto windows = DesktopWindows::shared().allWindows();
     for (const auto& window : windows) {
         for (const auto& screen : screens) {
             if (window.id == active && screen.pixels.contains(window.bounds.center()))

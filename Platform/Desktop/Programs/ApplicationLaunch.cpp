@@ -29,7 +29,7 @@ std::optional<DesktopApplication> running(const DesktopEntry& entry)
 
 QList<Window> ordinaryWindows()
 {
-    auto windows = DesktopWindows::shared().allWindows().value_or(QList<Window>());
+    auto windows = DesktopWindows::shared().allWindows();
     windows.removeIf([](const Window& window) { return window.kind != Window::Kind::Ordinary; });
     return windows;
 }

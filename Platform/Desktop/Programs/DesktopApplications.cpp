@@ -54,7 +54,7 @@ public:
     {
         auto& desktop = DesktopWindows::shared();
         QHash<qint64, QList<Window>> windows;
-        for (const auto& window : desktop.allWindows().value_or(QList<Window>()))
+        for (const auto& window : desktop.allWindows())
             windows[processOf(window)].append(window);
         const auto active = desktop.activeWindow();
 
@@ -183,7 +183,7 @@ private:
 
     static QList<Window> windowsOf(const DesktopApplication& application)
     {
-        auto windows = DesktopWindows::shared().allWindows().value_or(QList<Window>());
+        auto windows = DesktopWindows::shared().allWindows();
         windows.removeIf(
             [](const Window& window) { return window.kind != Window::Kind::Ordinary; });
         auto own = windows;

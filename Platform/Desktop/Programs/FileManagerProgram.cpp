@@ -46,8 +46,7 @@ std::optional<Host> currentHost()
 /// The process that draws the desktop, where it is one of this file manager's.
 std::optional<qint64> desktopProcess(const Host& host)
 {
-    const auto windows
-        = DesktopWindows::shared().allWindows().value_or(QList<DesktopWindows::Window>());
+    const auto windows = DesktopWindows::shared().allWindows();
     const auto window = std::ranges::find_if(windows, [&](const auto& candidate) {
         return candidate.kind == DesktopWindows::Window::Kind::Desktop
             && QFileInfo(ProcessFacts::executable(candidate.process)).fileName() == host.desktop;
@@ -121,8 +120,7 @@ public:
     void askForFolder(const QString& folder, DesktopWindows::WindowId window,
         std::function<void(std::optional<bool>)> answer) override
     {
-        const auto windows
-            = DesktopWindows::shared().allWindows().value_or(QList<DesktopWindows::Window>());
+        const auto windows = DesktopWindows::shared().allWindows();
         const auto clicked = std::ranges::find(windows, window, &DesktopWindows::Window::id);
         if (clicked == windows.end()) {
             answer(std::nullopt);
@@ -171,8 +169,7 @@ public:
     bool isWritingFiles() override
     {
         QSet<qint64> processes;
-        for (const auto& window :
-            DesktopWindows::shared().allWindows().value_or(QList<DesktopWindows::Window>())) {
+        for (const auto& window : DesktopWindows::shared().allWindows()) {
             if (owns(window))
                 processes.insert(window.process);
         }
@@ -197,8 +194,7 @@ public:
         QList<DesktopWindows::Window> windows;
         auto entry = FileManagers::ofThisDesktop();
         const auto host = FileManagers::hostBehind(entry);
-        for (const auto& window :
-            DesktopWindows::shared().allWindows().value_or(QList<DesktopWindows::Window>())) {
+        for (const auto& window : DesktopWindows::shared().allWindows()) {
             if (!owns(window) || window.process <= 0)
                 continue;
             const auto owner = DesktopEntries::withId(window.application);

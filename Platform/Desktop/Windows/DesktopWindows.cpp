@@ -252,7 +252,7 @@ private:
 class X11DesktopWindows : public DesktopWindows {
 public:
     std::optional<QList<Window>> visibleWindows() override { return windows(Which::Visible); }
-    std::optional<QList<Window>> allWindows() override { return windows(Which::All); }
+    QList<Window> allWindows() override { return windows(Which::All).value_or(QList<Window>()); }
 
     std::optional<WindowId> activeWindow() override
     {

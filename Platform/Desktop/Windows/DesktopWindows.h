@@ -34,8 +34,8 @@ public:
 
     /// What can be seen, from front to back. Nothing when the window manager keeps no list.
     virtual std::optional<QList<Window>> visibleWindows() = 0;
-    /// The same with minimised windows and those of other workspaces.
-    virtual std::optional<QList<Window>> allWindows() = 0;
+    /// With minimised windows and those of other workspaces. Without such a list there are none.
+    virtual QList<Window> allWindows() = 0;
     /// The one that has the keys. When a dialog of ours closes, the window behind it gets them a
     /// moment later: all threads but the main one wait for that.
     virtual std::optional<WindowId> activeWindow() = 0;

@@ -300,7 +300,7 @@ private Q_SLOTS:
                 : note(std::move(note))
             {
             }
-            std::optional<QList<Window>> allWindows() override
+            QList<Window> allWindows() override
             {
                 QString process;
                 waitUntil(std::chrono::milliseconds(patience),
