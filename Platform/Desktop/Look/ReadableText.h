@@ -2,10 +2,17 @@
 
 #include <Qt>
 
+class QWidget;
+
+/// Qt's views take what is composed on the way to Chinese or Japanese characters also when they are
+/// read-only.
+void refuseInputMethods(QWidget& view);
+
 /// Makes a text view one that nobody edits, but that the arrow keys go through: so it scrolls
 /// without a wheel, and a screen reader says line after line.
 template <class TextView> void makeReadable(TextView& view)
 {
     view.setReadOnly(true);
     view.setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
+    refuseInputMethods(view);
 }

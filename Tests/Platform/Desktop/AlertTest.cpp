@@ -3,6 +3,7 @@
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Look/ReadableText.h"
 #include "Platform/Desktop/Windows/StrayClicks.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
@@ -305,6 +306,19 @@ private Q_SLOTS:
         const auto* field = QAccessible::queryAccessibleInterface(alert->findChild<QLineEdit*>());
         QCOMPARE(field->text(QAccessible::Name), message);
         alert->close();
+    }
+
+    void inputMethodsChangeNoWarning()
+    {
+        QPlainTextEdit text("Warning");
+        makeReadable(text);
+        QInputMethodEvent word;
+        word.setCommitString("word");
+        QCoreApplication::sendEvent(&text, &word);
+        QCOMPARE(text.toPlainText(), "Warning");
+        QInputMethodQueryEvent query(Qt::ImEnabled);
+        QCoreApplication::sendEvent(&text, &query);
+        QVERIFY(!query.value(Qt::ImEnabled).toBool());
     }
 
     void theEndOfALongWarningIsInSight()
