@@ -129,8 +129,9 @@ public:
                 followKeys(windowOfRequest);
             return false;
         case QEvent::Close:
-            // The click was on its title bar, which belongs to the window manager.
-            if (event->spontaneous())
+            // The click was on its title bar, which belongs to the window manager. When the program
+            // ends a dialog, only the QWindow below it hears the same.
+            if (event->spontaneous() && watched->isWidgetType())
                 UserRequest::note();
             return false;
         case QEvent::KeyPress:

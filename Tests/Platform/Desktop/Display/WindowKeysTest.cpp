@@ -188,6 +188,13 @@ private Q_SLOTS:
         DesktopWindows::shared().close(quint32(alert->winId()));
         QTRY_VERIFY(!UserActs::openAlert("Question"));
         QVERIFY(UserRequest::isAwaited(slowMachine));
+        // But not when the program ends it.
+        alert = open();
+        QVERIFY(QTest::qWaitForWindowExposed(alert));
+        UserRequest::note({});
+        static_cast<QDialog*>(alert)->reject();
+        QTRY_VERIFY(!UserActs::openAlert("Question"));
+        QVERIFY(!UserRequest::isAwaited(slowMachine));
     }
 
     void postedKeysComeAfterTheClickBeforeThem()
