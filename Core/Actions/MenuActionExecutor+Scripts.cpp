@@ -139,27 +139,25 @@ private:
                 ProgressPanel::Cancelling::ByButton);
     }
 
-    void closePanel()
-    {
-        m_panel.reset();
-        m_work.reset();
-    }
-
     void cancelled()
     {
         if (m_isDecided.exchange(true))
             return;
+        m_panel.reset();
+        // Its end may take some seconds, and whoever quits before should hear of it.
+        if (!m_run || !m_run->mayOutliveThisProgram())
+            m_work.reset();
         if (m_run)
             m_run->terminate();
-        closePanel();
         m_completion(Outcome<void>::failure(MenuActionError(MenuActionError::Cancelled)));
     }
 
     void ended(qint64 status, const std::optional<QString>& output)
     {
+        m_work.reset();
         if (m_isDecided.exchange(true))
             return;
-        closePanel();
+        m_panel.reset();
         // The output may be long, and it is written into a log and a file.
         GlobalQueue::post(
             [self = shared_from_this(), status, output] { self->report(status, output); });

@@ -54,7 +54,8 @@ public:
 
     bool hasEnded() const override { return m_process->hasEnded(); }
     bool includes(qint64 process) const override { return m_process->includes(process); }
-    void terminate() override { m_process->terminateGroup(); }
+    void terminate() override { m_process->terminateTree(); }
+    bool mayOutliveThisProgram() const override { return m_process->isRunning(); }
 
 private:
     const std::shared_ptr<Process> m_process;
@@ -84,6 +85,8 @@ public:
                     proxy.value()->cancelTaskWithTaskId(taskId, [] {});
             });
     }
+    /// The helper ends it.
+    bool mayOutliveThisProgram() const override { return false; }
 
 private:
     const QDateTime m_start = QDateTime::currentDateTime();

@@ -14,8 +14,10 @@ public:
     virtual bool hasEnded() const = 0;
     /// Is the process a part of it, as far as this can be known?
     virtual bool includes(qint64 process) const = 0;
-    /// Ends it with everything that it has started, or keeps it from starting.
+    /// Ends it with everything that it has started, or keeps it from starting. Returns at once.
     virtual void terminate() = 0;
+    /// May it run on when this program quits right after `terminate`?
+    virtual bool mayOutliveThisProgram() const = 0;
 };
 
 /// Starts an executable and reports how it ended. Status -1 with a text means that it never ran.

@@ -60,7 +60,7 @@ local ShellTask = {}
 ---@return boolean isDone
 function ShellTask:isDone() end
 
----Ends the command, and what it has started.
+---Ends the command, and what it has started. What still runs after 5 s is killed.
 function ShellTask:cancel() end
 
 ---@return app.shell.Result? result `nil` before its end. **It is answered once**, then it is forgotten

@@ -63,6 +63,6 @@ void RootHelper::cancelTaskWithTaskId(const QString& taskId, Reply<> reply)
         process = m_tasks->runningTasks.take(taskId);
     }
     if (process)
-        process->terminateGroup();
+        process->terminateTree();
     reply();
 }

@@ -43,7 +43,7 @@ public:
     void cancel()
     {
         if (finish(shellAnswer(-1, {}, "Cancelled")))
-            m_process->terminateGroup();
+            m_process->terminateTree();
     }
 
 private:

@@ -4,6 +4,8 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Processes/ChildOutput.h"
 #include "Platform/Base/Processes/ProcessHandle.h"
+#include "Platform/Base/Processes/ProcessTree.h"
+#include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/SystemError.h"
 
@@ -134,13 +136,20 @@ struct ChildProcess::State {
     std::mutex mutex;
     // From then on the number may belong to another process.
     bool isCollected = false;
+    /// Given when nothing of a tree that had to end is left. None begins after the child's end.
+    std::optional<Answer<bool>> treeHasEnded;
 
     /// Waits for the end, and only then takes the child's number out of use.
     int collect()
     {
         siginfo_t info;
         while (waitid(P_PID, processId, &info, WEXITED | WNOWAIT) != 0 && errno == EINTR) { }
-        std::scoped_lock lock(mutex);
+        std::unique_lock lock(mutex);
+        if (const auto end = treeHasEnded) {
+            lock.unlock();
+            end->wait();
+            lock.lock();
+        }
         int status = 0;
         while (waitpid(processId, &status, 0) < 0 && errno == EINTR) { }
         isCollected = true;
@@ -200,7 +209,9 @@ bool ChildProcess::isRunning() const
 bool ChildProcess::includes(qint64 process) const
 {
     std::scoped_lock lock(m_state->mutex);
-    return m_state->isRunning() && getpgid(pid_t(process)) == m_state->processId;
+    return m_state->isRunning()
+        && (getpgid(pid_t(process)) == m_state->processId
+            || ProcessTree::includes(m_state->processId, process));
 }
 
 void ChildProcess::terminate()
@@ -210,9 +221,14 @@ void ChildProcess::terminate()
         kill(m_state->processId, SIGTERM);
 }
 
-void ChildProcess::terminateGroup()
+void ChildProcess::terminateTree()
 {
     std::scoped_lock lock(m_state->mutex);
-    if (!m_state->isCollected)
-        killpg(m_state->processId, SIGTERM);
+    if (m_state->treeHasEnded || !m_state->isRunning())
+        return;
+    const auto& end = m_state->treeHasEnded.emplace();
+    GlobalQueue::post([root = m_state->processId, end] {
+        ProcessTree::end(root);
+        end.give(true);
+    });
 }

@@ -47,12 +47,13 @@ public:
 
     qint64 processId() const;
     bool isRunning() const;
-    /// Is it this one, or has this one started it? While it runs itself.
+    /// Is it this one, or has this one started it, also through others? While it runs itself.
     bool includes(qint64 process) const;
     /// Sends SIGTERM, unless the child has ended.
     void terminate();
-    /// The same to all that the child has started, also when only that still holds the outputs.
-    void terminateGroup();
+    /// Ends the child and all that descends from it, unless the child has ended, and kills what
+    /// still runs after some seconds. Returns at once; the completion waits for it.
+    void terminateTree();
 
 private:
     struct State;

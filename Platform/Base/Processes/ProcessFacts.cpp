@@ -29,17 +29,28 @@ QByteArrayList statusFields(qint64 process)
 
 }
 
-QList<qint64> ProcessFacts::ofThisUser()
+QList<qint64> ProcessFacts::all()
 {
     QList<qint64> processes;
-    for (const auto& entry : QDir("/proc").entryInfoList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+    for (const auto& name : QDir("/proc").entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
         bool isProcess = false;
-        const auto process = entry.fileName().toLongLong(&isProcess);
-        if (isProcess && entry.ownerId() == geteuid())
+        const auto process = name.toLongLong(&isProcess);
+        if (isProcess)
             processes.append(process);
     }
     return processes;
 }
+
+QList<qint64> ProcessFacts::ofThisUser()
+{
+    auto processes = all();
+    processes.removeIf([](qint64 process) {
+        return QFileInfo(QStringLiteral("/proc/%1").arg(process)).ownerId() != geteuid();
+    });
+    return processes;
+}
+
+qint64 ProcessFacts::parent(qint64 process) { return statusFields(process).value(1).toLongLong(); }
 
 bool ProcessFacts::isOfRoot(qint64 process)
 {

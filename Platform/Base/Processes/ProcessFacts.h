@@ -9,8 +9,11 @@
 /// What the system tells of a running process.
 namespace ProcessFacts {
 
+QList<qint64> all();
 /// The processes of this user.
 QList<qint64> ofThisUser();
+/// The one that has started it or, when that has ended, looks after it; 0 when there is none.
+qint64 parent(qint64 process);
 /// Does it run as root, or hide who it is?
 bool isOfRoot(qint64 process);
 /// The program's file, also when it has been replaced since; empty when it is secret.

@@ -65,13 +65,13 @@ void Process::terminate()
         m_child->terminate();
 }
 
-void Process::terminateGroup()
+void Process::terminateTree()
 {
     std::scoped_lock lock(m_mutex);
     m_isTerminated = true;
     // What it leaves behind in the background is meant to stay.
-    if (m_child && m_child->isRunning())
-        m_child->terminateGroup();
+    if (m_child)
+        m_child->terminateTree();
 }
 
 void Process::start(ChildProcess::Completion completion)
@@ -88,7 +88,7 @@ void Process::start(ChildProcess::Completion completion)
     lock.lock();
     m_child = std::move(child);
     if (m_isTerminated)
-        m_child->terminateGroup();
+        m_child->terminateTree();
 }
 
 void startProcess(const std::shared_ptr<Process>& process, ProcessCompletion completion)
@@ -139,6 +139,6 @@ ProcessResult runProcessSync(const QString& program, const QStringList& argument
     if (const auto result = answer.wait(std::chrono::ceil<std::chrono::milliseconds>(limit)))
         return *result;
     if (answer.give(ProcessResult::failure(TimeLimit::text(*timeout))))
-        process->terminateGroup();
+        process->terminateTree();
     return answer.wait();
 }

@@ -35,12 +35,12 @@ public:
 
     bool isRunning() const;
     bool hasEnded() const;
-    /// Is this other process a part of it, which would end with its group?
+    /// Is this other process a part of it?
     bool includes(qint64 process) const;
     /// Sends SIGTERM to the process; one that hasn't started yet never does, and reports the same.
     void terminate();
-    /// The same to everything that it has started, while it runs itself.
-    void terminateGroup();
+    /// Ends everything that it has started, too, while it runs itself.
+    void terminateTree();
 
 private:
     ChildProcess::Options m_options;

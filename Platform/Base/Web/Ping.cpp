@@ -41,7 +41,7 @@ Ping Ping::measure(const QString& host, int count, std::chrono::seconds timeLimi
     constexpr auto patience = std::chrono::seconds(3);
     auto result = answer.wait(timeLimit + patience);
     if (!result) {
-        child->terminateGroup();
+        child->terminateTree();
         result = answer.wait(patience).value_or(ChildProcess::Result());
     }
     return read(QString::fromUtf8(result->output + '\n' + result->errors));

@@ -1,6 +1,7 @@
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/OutputView.h"
 #include "Core/Actions/ScriptExecutor.h"
+#include "Core/Actions/WorkElsewhere.h"
 #include "Core/Data/ScriptEnvironment.h"
 #include "Core/Data/ShellEnvironment.h"
 #include "Core/Logging/ScriptLogger.h"
@@ -312,8 +313,8 @@ private Q_SLOTS:
             const QString note;
             std::atomic<int> looks = 0;
         } desktop(actions.path("window"));
-        auto item = script("ask() { sleep 1000 & echo $! > window; until [ -e $1 ]; do sleep "
-                           "0.05; done; kill $!; echo 0 > window; }\n"
+        auto item = script("ask() { timeout 1000 bash -c 'echo $$ > window; exec sleep 1000' & "
+                           "until [ -e $1 ]; do sleep 0.05; done; kill $!; echo 0 > window; }\n"
                            "ask first; until [ -e on ]; do sleep 0.05; done; ask second");
         item.execPrivilege = privilege;
         actions.start(item);
@@ -340,17 +341,22 @@ private Q_SLOTS:
         QFETCH(QString, privilege);
         ActionRunner actions;
         ScriptedHelper helper;
-        auto item = script("sleep 1000 & echo $! $$ > ids.part; mv ids.part ids; wait");
+        auto item
+            = script("trap '' TERM; sleep 1000 & echo $! $$ > ids.part; mv ids.part ids; wait");
         item.title = "Cancelled";
         item.execPrivilege = privilege;
         actions.start(item);
         QTRY_VERIFY(Files::exists(actions.path("ids")));
         const auto ids = Files::contents(actions.path("ids")).trimmed().split(' ');
         QTRY_COMPARE(actions.panels.openPanels(), 1);
+        QTRY_VERIFY(WorkElsewhere::exists());
         actions.panels.cancel();
         QVERIFY(actions.waitForOutcome());
         QVERIFY(*actions.outcome);
         QCOMPARE(actions.panels.openPanels(), 0);
+        // Whoever quits before its end is asked.
+        QCOMPARE(WorkElsewhere::exists(), privilege == ExecPrivilege::user);
+        QTRY_VERIFY(!WorkElsewhere::exists());
         for (const auto& id : ids)
             QTRY_VERIFY(hasEnded(id.toLongLong()));
         QVERIFY(actions.actionLog().isEmpty());

@@ -1,8 +1,10 @@
 #include "Platform/Base/Processes/ChildProcess.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Processes/InstanceLock.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Processes/Successor.h"
 #include "Platform/Base/Queues/Answer.h"
+#include "Tests/Support/Patience.h"
 
 #include <csignal>
 #include <fcntl.h>
@@ -69,7 +71,7 @@ private Q_SLOTS:
             const auto sign = folder.filePath("open");
             const bool isOpen = QTest::qWaitFor([&] { return QFile::exists(sign); }, 60'000);
             const bool answer = ProcessFacts::isWritingFile(child->processId());
-            child->terminateGroup();
+            child->terminateTree();
             return isOpen && QFile::remove(sign) && answer;
         };
         QVERIFY(!isWriting(">>log"));
@@ -112,20 +114,41 @@ private Q_SLOTS:
             "");
     }
 
-    void endsTheWholeGroup()
+    void endsAllThatDescendsFromIt_data()
     {
+        QTest::addColumn<QString>("descendant");
+        QTest::newRow("in its group") << "sleep 1000";
+        QTest::newRow("in a group of its own") << "timeout 1000 sleep 1000";
+        QTest::newRow("that ignores it") << "timeout 1000 bash -c 'trap \"\" TERM; while :; do "
+                                            "sleep 0.01; done'";
+    }
+
+    void endsAllThatDescendsFromIt()
+    {
+        QFETCH(QString, descendant);
         Answer<ChildProcess::Result> answer;
+        const QTemporaryDir folder;
+        const auto leftAlone = folder.filePath("left alone");
         const auto child = ChildProcess::start(
-            { .program = "/bin/bash", .arguments = { "-c", "sleep 1000 & sleep 1000; echo on" } },
+            { .program = "/bin/bash",
+                .arguments = { "-c",
+                    "(sleep 1000 >/dev/null 2>&1 & echo $! >part); mv part 'left alone'; "
+                        + descendant + " & sleep 1000; echo on" },
+                .workingDirectory = folder.path() },
             [answer](const auto& result) { answer.give(result); });
+        QTRY_VERIFY(QFile::exists(leftAlone));
         QVERIFY(child->isRunning());
-        child->terminateGroup();
+        child->terminateTree();
         // The outputs close only when the grandchildren are gone, too.
         const auto result = answer.wait(60s);
         QVERIFY(result);
         QCOMPARE(result->exitCode, SIGTERM);
         QVERIFY(!child->isRunning());
         child->terminate();
+
+        const auto process = Files::contents(leftAlone).trimmed().toInt();
+        QVERIFY(process > 0 && !ProcessFacts::hasEnded(process));
+        QCOMPARE(kill(process, SIGKILL), 0);
     }
 
     void throwsWhenItCannotStart()
