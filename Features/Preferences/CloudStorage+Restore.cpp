@@ -113,9 +113,10 @@ CloudStorage::Restored CloudStorage::restoreFromCloud(
             last.noteRestore(digest, present);
         }
     });
-    setLastBackupAt(LastBackup::stored().madeAt);
-    if (!restored.isPart)
+    if (!restored.isPart) {
+        setLastBackupAt(LastBackup::stored().madeAt);
         noteCheck();
+    }
     return restored;
 }
 

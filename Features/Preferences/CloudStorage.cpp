@@ -140,15 +140,12 @@ void CloudStorage::changeFolder(const QString& path)
     setLastBackupAt(std::nullopt);
     m_queue.post([this] {
         try {
-            auto last = LastBackup::stored();
-            // The user may have chosen the folder for the old menus in it.
-            if (hasChanges()) {
-                last.own.clear();
-                last.store();
-            }
+            const auto last = LastBackup::stored();
             for (const auto& backup : restorableBackups()) {
-                if (backup.identity == last.identity)
+                if (backup.identity == last.identity || last.own.contains(backup.identity)) {
                     setLastBackupAt(backup.date);
+                    break;
+                }
             }
             autoBackupIfNeeded(AutoBackup::WhenDue);
         } catch (const std::exception& error) {

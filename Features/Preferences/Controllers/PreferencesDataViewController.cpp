@@ -158,7 +158,8 @@ void PreferencesDataViewController::refreshControls()
 
 void PreferencesDataViewController::describeState()
 {
-    const auto state = m_status->text() + '\n' + m_lastBackup->text();
+    const auto state
+        = QString(m_status->text() + '\n' + m_lastBackup->text()).remove(QChar(0x200b));
     m_chooseFolder->setAccessibleDescription(state + '\n' + CloudFolder::shared().path());
     m_backup->setAccessibleDescription(state);
 }
@@ -167,17 +168,18 @@ void PreferencesDataViewController::updateStatus()
 {
     if (m_isTransferring) {
         m_status->setText(m_transferStatus.isEmpty() ? localized("正在与 iCloud 同步，请稍候…")
-                                                     : m_transferStatus);
+                                                     : PlainText::wrapping(m_transferStatus));
         m_status->setTextColor(SystemColor::SecondaryLabel);
         return;
     }
     const bool isAvailable = CloudStorage::shared().isAvailable();
     const bool isWritable = CloudFolder::shared().isWritable().value();
     if (!isAvailable)
-        m_status->setText(missingFolderText());
+        m_status->setText(PlainText::wrapping(missingFolderText()));
     else
-        m_status->setText(isWritable ? localized("iCloud 已连接：%@", CloudFolder::shared().path())
-                                     : localized("云端文件夹不可写入，请检查它的权限"));
+        m_status->setText(isWritable
+                ? PlainText::wrapping(localized("iCloud 已连接：%@", CloudFolder::shared().path()))
+                : localized("云端文件夹不可写入，请检查它的权限"));
     m_status->setTextColor(isAvailable && isWritable ? SystemColor::Green : SystemColor::Orange);
 }
 
@@ -187,7 +189,8 @@ void PreferencesDataViewController::updateLastBackup()
     const bool isAutomatic = CloudStorage::shared().autoBackupEnabled();
     if (const auto obstacle = CloudStorage::shared().autoBackupObstacle();
         obstacle && isAutomatic) {
-        m_lastBackup->setText(localized("自动备份需要您处理") + '\n' + *obstacle);
+        m_lastBackup->setText(
+            localized("自动备份需要您处理") + '\n' + PlainText::wrapping(*obstacle));
         m_lastBackup->setTextColor(SystemColor::Orange);
         return;
     }

@@ -1159,6 +1159,7 @@ return Tool
         // Nobody should find what was on A before.
         row("A backs up, B backs up, A restores", "B2 B2");
         row("A backs up, B backs up, A restores, A backs up, A backs up", "A5 B2");
+        row("A backs up, A renames the folder, A backs up", "A3");
         // It would be replaced by the menus of a new program.
         row("A backs up, A loses, A backs up", "A3 A1");
         // The first version of the program has kept nothing but `Documents`.
@@ -1185,6 +1186,15 @@ return Tool
                 QCOMPARE(restore(), "");
                 finishWork();
                 made.insert(LastBackup::stored().identity, marks().first());
+            } else if (act == "renames the folder") {
+                const auto renamed = m_container.path("renamed");
+                mark("changed");
+                Files::move(cloud(), renamed);
+                choose(renamed);
+                backUpAutomatically();
+                made.insert(LastBackup::stored().identity, "changed");
+                Files::move(renamed, cloud());
+                choose(cloud());
             } else if (act == "loses") {
                 AppDatabase::shared().close();
                 Files::remove(AppDatabase::defaultDatabaseURL());
@@ -1293,7 +1303,6 @@ return Tool
     {
         QTest::addColumn<QString>("folder");
         QTest::newRow("copy on a stick") << "stick";
-        QTest::newRow("the last one, on a stick") << "stick, last";
         QTest::newRow("copy in the place of the folder") << "";
         QTest::newRow("one backup") << "Backups";
         QTest::newRow("one backup, renamed") << "renamed";
@@ -1313,10 +1322,9 @@ return Tool
         const auto archive = stick + '/' + container().section('/', -1);
         Files::copy(container(), archive);
         mark("spoilt");
-        if (folder != "stick, last")
-            QCOMPARE(backup(), "");
+        QCOMPARE(backup(), "");
         PluginFolder::discard(container() + "/Earlier");
-        if (folder.startsWith("stick")) {
+        if (folder == "stick") {
             choose(stick);
         } else if (folder == "Backups" || folder == "renamed") {
             Files::move(archive + "/Backups/" + good,

@@ -54,7 +54,9 @@ QCheckBox& checkBox(ViewController& pane, const QString& title)
 bool shows(ViewController& pane, const QString& text)
 {
     const auto labels = pane.view()->findChildren<Label*>();
-    return std::ranges::any_of(labels, [&](const Label* label) { return label->text() == text; });
+    // Long names hold places to break.
+    return std::ranges::any_of(
+        labels, [&](const Label* label) { return label->text().remove(QChar(0x200b)) == text; });
 }
 
 /// Whoever doesn't see a state comes to it by Tab.
