@@ -21,6 +21,7 @@
 #include <QApplication>
 #include <QComboBox>
 #include <QCompleter>
+#include <QDialogButtonBox>
 #include <QDir>
 #include <QFileDialog>
 #include <QFileIconProvider>
@@ -31,6 +32,7 @@
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QMimeDatabase>
+#include <QPushButton>
 #include <QShortcut>
 #include <QSplitter>
 #include <QTemporaryDir>
@@ -211,16 +213,17 @@ protected:
             fileViews().first()->clearSelection();
         if (fileMode() == ExistingFiles)
             deselectFoldersAmongFiles();
-        const auto paths = selectedFiles();
+        auto paths = pathsInQuestion();
         if (acceptMode() == AcceptSave) {
             completeName(paths.value(0));
+            paths = pathsInQuestion();
+            const QFileInfo file(paths.value(0));
             try {
                 // Any path can be typed, too.
-                Files::requireFolder(QFileInfo(selectedFiles().value(0)).path());
+                Files::requireFolder(file.path());
             } catch (const FileError& error) {
                 return refuse(error.text());
             }
-            const QFileInfo file(selectedFiles().value(0));
             if (file.exists() && !file.isDir() && !testOption(DontConfirmOverwrite))
                 return askToReplace(file.fileName());
         } else if (paths.size() == 1 && takeFolder(paths.first())) {
@@ -228,8 +231,14 @@ protected:
         } else if (const auto problem = problemWith(paths)) {
             return refuse(*problem);
         }
-        m_chosen = selectedFiles();
-        QFileDialog::accept();
+        m_chosen = paths;
+        if (paths == selectedFiles())
+            return QFileDialog::accept();
+        // The toolkit has misread the name.
+        if (fileMode() == Directory || !QFileInfo(paths.first()).isDir())
+            return QDialog::accept();
+        setDirectory(paths.first());
+        nameField()->clear();
     }
 
     void done(int result) override
@@ -248,13 +257,47 @@ protected:
     }
 
 private:
+    /// What is selected or else typed. Of a name with quotation marks the toolkit takes only what
+    /// stands between them.
+    QStringList pathsInQuestion()
+    {
+        const auto typed = nameField()->text();
+        if (!typed.contains('"') || fileViews().first()->selectionModel()->hasSelection())
+            return selectedFiles();
+        const auto pathOf = [this](const QString& name) {
+            return directory().absoluteFilePath(expandingTilde(name));
+        };
+        const auto isThere
+            = [&](const QString& name) { return answers(name) && QFileInfo::exists(pathOf(name)); };
+        QStringList names { typed };
+        if (acceptMode() == AcceptOpen && !isThere(typed)) {
+            const auto quoted = quotedNames(typed);
+            if (!quoted.isEmpty() && std::ranges::all_of(quoted, isThere))
+                names = quoted;
+        }
+        std::ranges::transform(names, names.begin(), pathOf);
+        return names;
+    }
+
+    /// Several names are typed as "this" "and that", and a path may have been copied with its
+    /// marks.
+    QStringList quotedNames(const QString& typed) const
+    {
+        if (typed.size() < 3 || !typed.startsWith('"') || !typed.endsWith('"'))
+            return {};
+        const auto names = typed.sliced(1, typed.size() - 2).split(R"(" ")");
+        const bool canBeSeveral
+            = fileViews().first()->selectionMode() == QAbstractItemView::ExtendedSelection;
+        return names.size() == 1 || canBeSeveral ? names : QStringList();
+    }
+
     /// The toolkit would tell of missing files itself, and ask before it replaces one, but wait for
     /// the answer within the panel, which may be closed meanwhile.
     std::optional<QString> problemWith(const QStringList& paths) const
     {
         for (const auto& path : paths) {
             const QFileInfo file(path);
-            if (!file.exists()) {
+            if (fileMode() == Directory ? !file.isDir() : !file.exists()) {
                 return tr(fileMode() == Directory
                         ? "%1\nDirectory not found.\nPlease verify the correct directory name was "
                           "given."
@@ -338,6 +381,12 @@ private:
         }
     }
 
+    QPushButton* acceptButton() const
+    {
+        return findChild<QDialogButtonBox*>()->button(
+            acceptMode() == AcceptSave ? QDialogButtonBox::Save : QDialogButtonBox::Open);
+    }
+
     QLineEdit* nameField() const { return findChild<QLineEdit*>("fileNameEdit"); }
 
     /// The list and the table, of which one is shown.
@@ -414,10 +463,19 @@ private:
         auto* name = nameField();
         name->disconnect(SIGNAL(textChanged(QString)), this);
         connect(name, &QLineEdit::textChanged, this, [this](const QString& text) {
-            if (!answers(text))
+            // It also looks at what stands between quotation marks.
+            const auto names = text.split('"');
+            if (!std::ranges::all_of(names, [this](const auto& name) { return answers(name); }))
                 return;
-            QMetaObject::invokeMethod(this, "_q_autoCompleteFileName", Q_ARG(QString, text));
+            // And would select that.
+            const bool isMisread = names.size() > 1;
+            if (!isMisread)
+                QMetaObject::invokeMethod(this, "_q_autoCompleteFileName", Q_ARG(QString, text));
+            else if (nameField()->hasFocus())
+                fileViews().first()->clearSelection();
             QMetaObject::invokeMethod(this, "_q_updateOkButton");
+            if (isMisread)
+                acceptButton()->setEnabled(true);
         });
         connect(name, &QLineEdit::textEdited, this,
             [this, name, completer = name->completer()](const QString& text) {

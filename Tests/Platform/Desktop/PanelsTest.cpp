@@ -15,6 +15,7 @@
 #include <QCheckBox>
 #include <QColorDialog>
 #include <QComboBox>
+#include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QMenu>
@@ -128,6 +129,16 @@ private Q_SLOTS:
             << FilePanel::Kind::SaveFile << "new" << QStringList { "new.jpg" } << false;
         QTest::newRow("a new file with a dot in its name")
             << FilePanel::Kind::SaveFile << "new 1.0" << QStringList { "new 1.0.jpg" } << false;
+        QTest::newRow("a new file with quotation marks in its name")
+            << FilePanel::Kind::SaveFile << "a \"photo.jpeg\" 2"
+            << QStringList { "a \"photo.jpeg\" 2.jpg" } << false;
+        QTest::newRow("copied with quotation marks")
+            << FilePanel::Kind::OpenFile << "\"photo.jpeg\"" << QStringList { "photo.jpeg" }
+            << false;
+        QTest::newRow("a missing file with quotation marks in its name")
+            << FilePanel::Kind::OpenFile << "a \"photo.jpeg\" 2.jpg" << QStringList() << true;
+        QTest::newRow("a file in place of a folder")
+            << FilePanel::Kind::ChooseFolder << "photo.jpeg" << QStringList() << true;
         QTest::newRow("a new file in a folder that isn't there")
             << FilePanel::Kind::SaveFile << "c/new.jpg" << QStringList() << true;
         QTest::newRow("a missing file")
@@ -258,6 +269,53 @@ private Q_SLOTS:
             list->rootIndex().parent(), QItemSelectionModel::Select | QItemSelectionModel::Rows);
         QTest::keyClick(name, Qt::Key_Return);
         QCOMPARE(chosen, QStringList(m_folder.filePath("b")));
+    }
+
+    void quotationMarksBelongToNames()
+    {
+        const QTemporaryDir folder;
+        const QString quoted = "\"Final\" mixes";
+        for (const auto& name : { QString("Final"), quoted, quoted + "/Final" })
+            QVERIFY(QDir(folder.path()).mkdir(name));
+        QWidget owner;
+        owner.show();
+        QStringList chosen;
+        const auto open = [&](FilePanel::Kind kind) {
+            chosen.clear();
+            FilePanel { .kind = kind, .directory = folder.path(), .allowsMultiple = true }.choose(
+                &owner, [&](const QStringList& paths) { chosen = paths; });
+            return openWindow<QFileDialog>();
+        };
+
+        auto* panel = open(FilePanel::Kind::ChooseFolder);
+        auto* list = panel->findChild<QAbstractItemView*>("treeView");
+        QTRY_COMPARE(list->model()->rowCount(list->rootIndex()), 2);
+        const auto row = list->model()->match(list->model()->index(0, 0, list->rootIndex()),
+            Qt::DisplayRole, quoted, 1, Qt::MatchExactly);
+        list->setFocus();
+        QTRY_VERIFY(list->hasFocus());
+        list->setCurrentIndex(row.value(0));
+        QCOMPARE(panel->findChild<QLineEdit*>()->text(), quoted);
+        panel->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
+        QCOMPARE(chosen, QStringList(folder.filePath(quoted)));
+
+        const auto type = [&](const QString& text) {
+            auto* name = panel->findChild<QLineEdit*>();
+            name->setFocus();
+            QTRY_VERIFY(name->hasFocus());
+            QTest::keyClicks(name, text);
+            panel->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
+        };
+        panel = open(FilePanel::Kind::ChooseFolder);
+        type(folder.filePath(quoted));
+        QCOMPARE(chosen, QStringList(folder.filePath(quoted)));
+        panel = open(FilePanel::Kind::ChooseFolder);
+        type("\"Final\" \"" + quoted + '"');
+        QCOMPARE(chosen, QStringList({ folder.filePath("Final"), folder.filePath(quoted) }));
+        panel = open(FilePanel::Kind::OpenFile);
+        type(quoted);
+        QCOMPARE(panel->directory().path(), folder.filePath(quoted));
+        panel->reject();
     }
 
     void severalFoldersAreChosen()
