@@ -9,6 +9,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Input/InputPoster.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <QFileInfo>
 
@@ -67,7 +68,7 @@ void GlobalContextMenuService::addHeaderItems(Menu& menu, const MenuContext& con
     if (const auto& selected = context.selectedItems; !selected.isEmpty()) {
         QStringList names;
         for (const auto& path : selected.first(std::min<qsizetype>(selected.size(), longestList)))
-            names.append(nameOf(path));
+            names.append(PlainText::isolated(nameOf(path)));
         const auto others
             = selected.size() > longestList ? localized("等 %d 项", selected.size()) : QString();
         title = localized("已选：%@", names.join(", ") + others);

@@ -3,6 +3,7 @@
 #include "Core/Data/MenuItem.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <algorithm>
 
@@ -46,8 +47,8 @@ bool opensVeryMany(const MenuItem& item, qsizetype count)
 
 QString consequence(const MenuItem& item, qsizetype count)
 {
-    const auto folder
-        = item.targetPath.value_or(QString()).section('/', -1, -1, QString::SectionSkipEmpty);
+    const auto folder = PlainText::isolated(
+        item.targetPath.value_or(QString()).section('/', -1, -1, QString::SectionSkipEmpty));
     if (item.actionType == ActionType::moveTo)
         return localized("将移动 %d 个项目到「%@」，原位置的文件会被移走。", count, folder)
             + whichTarget(item);
@@ -69,7 +70,7 @@ QString firstLines(const QStringList& texts)
     auto lines = texts.mid(0, mostLines);
     lines.replaceInStrings("\n", " ");
     if (texts.size() > mostLines)
-        lines.last() += localized("等 %d 项", texts.size());
+        lines.last() = PlainText::isolated(lines.last()) + localized("等 %d 项", texts.size());
     return lines.join('\n');
 }
 

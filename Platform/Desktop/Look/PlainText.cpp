@@ -41,6 +41,15 @@ bool PlainText::isRightToLeft(QString message)
     return message.remove(quoted).isRightToLeft();
 }
 
+QString PlainText::isolated(QString name)
+{
+    static const QRegularExpression turns(QStringLiteral("[\\x{202a}-\\x{202e}]"));
+    // Its own ends of such a part would end this one early.
+    static const QRegularExpression parts(QStringLiteral("[\\x{2066}-\\x{2069}]"));
+    name.remove(parts);
+    return name.contains(turns) ? u'\u2068' + name + u'\u2069' : name;
+}
+
 QString PlainText::wrapping(QString text)
 {
     // After a run that is longer than any word comes an invisible place to break.

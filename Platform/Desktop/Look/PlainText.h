@@ -28,6 +28,10 @@ QString name(const QString& text);
 /// a Hebrew one at the start would turn the sentence around.
 bool isRightToLeft(QString message);
 
+/// A name before other words. One with marks that turn the writing direction around would turn
+/// them, too.
+QString isolated(QString name);
+
 /// Lets long paths and addresses wrap, which a label would cut off.
 QString wrapping(QString text);
 
