@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <csignal>
 #include <ranges>
+#include <unistd.h>
 #include <vector>
 
 using namespace std::chrono_literals;
@@ -38,13 +39,14 @@ void add(Members& members, qint64 process, FileDescriptor handle)
         members.push_back({ process, std::move(handle) });
 }
 
-void addDescendants(Members& members)
+void addDescendants(Members& members, pid_t session)
 {
     size_t count = 0;
     do {
         count = members.size();
         for (const auto process : ProcessFacts::all()) {
-            if (contains(members, process) || !contains(members, ProcessFacts::parent(process)))
+            if (contains(members, process) || !contains(members, ProcessFacts::parent(process))
+                || getsid(pid_t(process)) != session)
                 continue;
             auto handle = ProcessHandle::open(process);
             // Before that its number may have passed to another one.
@@ -75,9 +77,10 @@ bool ProcessTree::includes(qint64 root, qint64 process)
 
 void ProcessTree::end(qint64 root)
 {
+    const auto session = getsid(pid_t(root));
     Members members;
     add(members, root, ProcessHandle::open(root));
-    addDescendants(members);
+    addDescendants(members, session);
     for (const auto& member : members)
         ProcessHandle::signal(member.handle, SIGTERM);
     // Children first: the system hangs up on halted ones whose parent ends.
@@ -87,7 +90,7 @@ void ProcessTree::end(qint64 root)
     removeEnded(members);
     for (const auto& member : members)
         ProcessHandle::signal(member.handle, SIGSTOP);
-    addDescendants(members);
+    addDescendants(members, session);
     for (const auto& member : members)
         ProcessHandle::signal(member.handle, SIGKILL);
 }

@@ -132,7 +132,8 @@ private Q_SLOTS:
         const auto child = ChildProcess::start(
             { .program = "/bin/bash",
                 .arguments = { "-c",
-                    "(sleep 1000 >/dev/null 2>&1 & echo $! >part); mv part 'left alone'; "
+                    "(sleep 1000 >/dev/null 2>&1 & echo $! >part); setsid bash -c 'echo $$ "
+                    ">>part; mv part \"left alone\"; exec sleep 1000' >/dev/null 2>&1 & "
                         + descendant + " & sleep 1000; echo on" },
                 .workingDirectory = folder.path() },
             [answer](const auto& result) { answer.give(result); });
@@ -146,9 +147,12 @@ private Q_SLOTS:
         QVERIFY(!child->isRunning());
         child->terminate();
 
-        const auto process = Files::contents(leftAlone).trimmed().toInt();
-        QVERIFY(process > 0 && !ProcessFacts::hasEnded(process));
-        QCOMPARE(kill(process, SIGKILL), 0);
+        const auto processes = Files::contents(leftAlone).trimmed().split('\n');
+        QCOMPARE(processes.size(), 2);
+        for (const auto& process : processes) {
+            QVERIFY(process.toInt() > 0 && !ProcessFacts::hasEnded(process.toInt()));
+            QCOMPARE(kill(process.toInt(), SIGKILL), 0);
+        }
     }
 
     void throwsWhenItCannotStart()
