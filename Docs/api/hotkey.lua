@@ -13,7 +13,7 @@ app.hotkey = {}
 ---end))
 ---hotkey:unbind() --> true
 ---```
----@param mods ("cmd"|"ctrl"|"alt"|"shift"|"")[] `"cmd"` is Ctrl, and **`"ctrl"` is the Super key**. At least one; `{ "" }` for the key alone
+---@param mods ("cmd"|"ctrl"|"alt"|"shift"|"fn"|"")[] `"cmd"` is Ctrl, and **`"ctrl"` is the Super key**. At least one; `{ "" }` for the key alone. `"fn"` changes nothing with `f1` to `f12`, the arrows, `home`, `end`, `pageup`, `pagedown` and `forwarddelete`, and fails with all other keys
 ---@param key string as `app.keyboard` names it
 ---@param callback fun()
 ---@return app.hotkey.Hotkey? hotkey

@@ -21,7 +21,7 @@ function app.keyboard.type(text) end
 ---app.keyboard.pressKey("right", { "shift" }) --> true
 ---```
 ---@param key string
----@param modifiers? ("cmd"|"ctrl"|"alt"|"shift")[] held with it. `"cmd"` is Ctrl, and **`"ctrl"` is the Super key**
+---@param modifiers? ("cmd"|"ctrl"|"alt"|"shift"|"fn")[] held with it. `"cmd"` is Ctrl, and **`"ctrl"` is the Super key**; `"fn"` does nothing
 ---@return boolean isPressed
 ---@return Failure? failure
 function app.keyboard.pressKey(key, modifiers) end
@@ -31,7 +31,7 @@ function app.keyboard.pressKey(key, modifiers) end
 ----- Copies what is selected.
 ---app.keyboard.hotkey({ "cmd" }, "c") --> true
 ---```
----@param modifiers ("cmd"|"ctrl"|"alt"|"shift")[] at least one
+---@param modifiers ("cmd"|"ctrl"|"alt"|"shift"|"fn")[] at least one
 ---@param key string
 ---@return boolean isPressed
 ---@return Failure? failure

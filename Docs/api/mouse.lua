@@ -12,7 +12,7 @@ app.mouse = {}
 ---| "right"
 ---| "middle"
 ---@field clicks? integer 2 for a double click; 1 unless given
----@field modifiers? ("cmd"|"ctrl"|"alt"|"shift")[] keys that are held; `"cmd"` is Ctrl, and **`"ctrl"` is the Super key**
+---@field modifiers? ("cmd"|"ctrl"|"alt"|"shift"|"fn")[] keys that are held; `"cmd"` is Ctrl, and **`"ctrl"` is the Super key**; `"fn"` does nothing
 
 ---Moves the pointer and clicks there.
 ---```lua
