@@ -4,12 +4,20 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/Cbor.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
-#include "Platform/Desktop/Windows/UserRequest.h"
 #include "Platform/Desktop/Windows/WebPanelMessage.h"
 #include "WebPanels/WebPage.h"
 #include "WebPanels/WebPanelWindow.h"
 
 #include <QCoreApplication>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// The program may have had to start.
+constexpr auto longestStart = 20s;
+
+}
 
 WebPanelProgram::WebPanelProgram(FileDescriptor socket, QWebEngineProfile& profile)
     : m_socket(std::move(socket))
@@ -67,10 +75,24 @@ void WebPanelProgram::open(qint64 number, const Value& options)
     const UserRequest::Clock::duration requested(
         options[WebPanelMessage::requested].integer().value_or(0));
     UserRequest::note(UserRequest::Clock::time_point(requested));
-    // The program may have had to start.
-    constexpr auto longestStart = std::chrono::seconds(20);
     DesktopWindows::open(*window, longestStart);
+    constexpr auto busyWindowManager = 3s;
+    tellOpened(number, *window, UserRequest::Clock::now() + busyWindowManager);
     m_panels.emplace(number, Panel { page, std::move(window) });
+}
+
+void WebPanelProgram::tellOpened(
+    qint64 number, const WebPanelWindow& window, UserRequest::Clock::time_point latest)
+{
+    if (window.isActiveWindow()) {
+        // The user has waited for the page until now, and its first message comes with it.
+        UserRequest::renew();
+    } else if (UserRequest::Clock::now() < latest && UserRequest::isAwaited(longestStart)) {
+        // What the plugin opens next would get the keys before the page, or lose them to it.
+        MainQueue::postAfter(
+            &window, 10ms, [this, number, &window, latest] { tellOpened(number, window, latest); });
+        return;
+    }
     send(WebPanelMessage::opened, number);
 }
 

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Processes/MessageSocket.h"
 #include "Platform/Base/Values/Value.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <map>
 #include <memory>
@@ -25,6 +26,9 @@ private:
     void receive();
     void handle(const Value& message);
     void open(qint64 number, const Value& options);
+    /// As soon as the page has the keys, or at this time, if the user waits for it.
+    void tellOpened(
+        qint64 number, const WebPanelWindow& window, UserRequest::Clock::time_point latest);
     void evaluate(qint64 number, const Value& message);
     void close(qint64 number);
     void send(const QString& kind, qint64 panel, Value::Dictionary more = {});

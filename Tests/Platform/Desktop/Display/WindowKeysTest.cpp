@@ -2,6 +2,7 @@
 #include "Core/Plugins/PluginConsentQuestion.h"
 #include "Core/UI/InputSimulation.h"
 #include "Core/UI/ProgressDialogController.h"
+#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/Answer.h"
@@ -11,6 +12,7 @@
 #include "Platform/Desktop/Input/PointerTap.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/WebPanels.h"
 #include "Platform/Desktop/Windows/WithdrawnWindow.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 #include "Tests/Support/DesktopUser.h"
@@ -27,6 +29,7 @@
 #include <QDBusVariant>
 #include <QDBusVirtualObject>
 #include <QDialog>
+#include <QFile>
 #include <QKeyEvent>
 #include <QProcess>
 #include <QScopeGuard>
@@ -277,6 +280,27 @@ private Q_SLOTS:
         constexpr quint32 closed = 1;
         UserRequest::note(request, closed);
         QVERIFY(!UserRequest::isAwaited());
+    }
+
+    /// Its program may have needed longer to start than people wait for a message.
+    void whoWaitedForAPageGetsWhatComesWithIt()
+    {
+        if (!QFile::exists(Bundle::main().helperPrograms() + "/web-panels"))
+            QSKIP("This build has no web engine");
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        QTRY_VERIFY(!QGuiApplication::focusWindow());
+        tellInput(*XDisplay::open(), 1min);
+        UserRequest::note(UserRequest::Clock::now() - 2 * UserRequest::usualWait);
+        bool isOpen = false;
+        const auto page = WebPanels::real().open(
+            { .title = "Page", .html = "<script>setTimeout(() => alert('Hello'), 0)</script>" },
+            { [&] { isOpen = true; }, [] {}, [] {} });
+        QTRY_VERIFY(isOpen);
+        QVERIFY(UserRequest::isAwaited(slowMachine));
+        const auto inUse = [] {
+            return DesktopUser::xdotool({ "getactivewindow", "getwindowname" });
+        };
+        QTRY_COMPARE(inUse(), "Tevolta Pro");
     }
 
     void whoWatchesWorkGetsItsQuestion_data()
