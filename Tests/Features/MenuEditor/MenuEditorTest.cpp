@@ -263,6 +263,27 @@ private Q_SLOTS:
         editor.repeat(EditCommand::Undo);
     }
 
+    /// A reset makes the form anew.
+    void theTabOfTheTitleStaysOpenForItsItem()
+    {
+        Editor editor;
+        const auto tabs = [&] {
+            const auto all = editor.controller.inspector().view()->findChildren<QTabBar*>();
+            return *std::ranges::find_if(all, &QTabBar::isVisible);
+        };
+        editor.click(editor.outline(), editor.row(editor.outline(), "Excel 表格"));
+        tabs()->setCurrentIndex(1);
+        editor.controller.inspector().editTitle();
+        QCOMPARE(tabs()->currentIndex(), 0);
+        auto& designer = editor.controller.designer();
+        designer.viewModel().resetMenuItemToDefault.send(
+            designer.designerView().selectedMenuItems().first());
+        QCOMPARE(tabs()->currentIndex(), 0);
+        editor.click(editor.outline(), editor.row(editor.outline(), "Word 文档"));
+        QCOMPARE(tabs()->currentIndex(), 1);
+        tabs()->setCurrentIndex(0);
+    }
+
     /// Whichever field has the keys.
     void formAndMenuHaveOneHistory()
     {

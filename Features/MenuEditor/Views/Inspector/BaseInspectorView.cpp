@@ -33,6 +33,19 @@ QString& rememberedTab()
     return title;
 }
 
+/// One that the user hasn't chosen. It stays when the form of the same item is made anew, as after
+/// a reset.
+struct ShownTab {
+    std::optional<qint64> itemId = {};
+    QString title = {};
+};
+
+ShownTab& shownTab()
+{
+    static ShownTab tab;
+    return tab;
+}
+
 /// Pasted line breaks look like spaces in the field, but would break the line in menus.
 QString onOneLine(QString text)
 {
@@ -133,14 +146,18 @@ void BaseInspectorView::finishTabs()
 
 void BaseInspectorView::showRememberedTab()
 {
+    if (shownTab().itemId != m_viewModel->formData.value().id)
+        shownTab() = {};
+    const auto title = shownTab().title.isEmpty() ? rememberedTab() : shownTab().title;
     for (int index = 0; index < m_tabs->count(); ++index) {
-        if (m_tabs->tabText(index) == rememberedTab())
+        if (m_tabs->tabText(index) == title)
             m_tabs->setCurrentIndex(index);
     }
     m_pages->setCurrentIndex(m_tabs->currentIndex());
     // Only now, since the tabs also report what the program selects.
     connect(m_tabs, &QTabBar::currentChanged, this, [this](int index) {
         rememberedTab() = m_tabs->tabText(index);
+        shownTab() = {};
         // Else the keys would go on in the first field of the new page, which nobody has chosen.
         if (m_pages->isAncestorOf(window()->focusWidget()))
             m_tabs->setFocus();
@@ -167,6 +184,7 @@ void BaseInspectorView::showPageOf(const QWidget& field)
         m_tabs->setCurrentIndex(index);
     }
     m_pages->setCurrentIndex(index);
+    shownTab() = { m_viewModel->formData.value().id, m_tabs->tabText(index) };
 }
 
 QScrollArea& BaseInspectorView::shownPage() const
