@@ -17,10 +17,21 @@ namespace {
 /// For those that put something in order before they end.
 constexpr auto patience = 5s;
 
+/// The rest of the program opens files meanwhile, and few systems allow more than 1024.
+constexpr size_t mostHandles = 500;
+
 struct Member {
     qint64 process;
+    /// Those beyond the limit have none. They are asked to end while they are halted, when their
+    /// number can't pass to another process, and then left to themselves.
     FileDescriptor handle;
 };
+
+bool signal(const Member& member, int number)
+{
+    return member.handle ? ProcessHandle::signal(member.handle, number)
+                         : kill(pid_t(member.process), number) == 0;
+}
 
 /// Parents come before their children.
 using Members = std::vector<Member>;
@@ -33,10 +44,10 @@ bool contains(const Members& members, qint64 process)
 
 /// Halts the process, so that it starts nothing more and its children keep their parent. Those of
 /// other users stay out.
-void add(Members& members, qint64 process, FileDescriptor handle)
+void add(Members& members, Member member)
 {
-    if (handle && ProcessHandle::signal(handle, SIGSTOP))
-        members.push_back({ process, std::move(handle) });
+    if (signal(member, SIGSTOP))
+        members.push_back(std::move(member));
 }
 
 void addDescendants(Members& members, pid_t session)
@@ -48,10 +59,11 @@ void addDescendants(Members& members, pid_t session)
             if (contains(members, process) || !contains(members, ProcessFacts::parent(process))
                 || getsid(pid_t(process)) != session)
                 continue;
-            auto handle = ProcessHandle::open(process);
+            Member member { process,
+                members.size() < mostHandles ? ProcessHandle::open(process) : FileDescriptor() };
             // Before that its number may have passed to another one.
             if (contains(members, ProcessFacts::parent(process)))
-                add(members, process, std::move(handle));
+                add(members, std::move(member));
         }
     } while (members.size() > count);
 }
@@ -62,7 +74,7 @@ void removeEnded(Members& members)
     std::erase_if(members, [&](const Member& member) {
         const auto timeLeft
             = std::chrono::ceil<std::chrono::milliseconds>(end - steady_clock::now());
-        return ProcessHandle::hasEnded(member.handle, std::max(timeLeft, 0ms));
+        return !member.handle || ProcessHandle::hasEnded(member.handle, std::max(timeLeft, 0ms));
     });
 }
 
@@ -79,18 +91,18 @@ void ProcessTree::end(qint64 root)
 {
     const auto session = getsid(pid_t(root));
     Members members;
-    add(members, root, ProcessHandle::open(root));
+    add(members, { root, ProcessHandle::open(root) });
     addDescendants(members, session);
     for (const auto& member : members)
-        ProcessHandle::signal(member.handle, SIGTERM);
+        signal(member, SIGTERM);
     // Children first: the system hangs up on halted ones whose parent ends.
     for (const auto& member : members | std::views::reverse)
-        ProcessHandle::signal(member.handle, SIGCONT);
+        signal(member, SIGCONT);
 
     removeEnded(members);
     for (const auto& member : members)
-        ProcessHandle::signal(member.handle, SIGSTOP);
+        signal(member, SIGSTOP);
     addDescendants(members, session);
     for (const auto& member : members)
-        ProcessHandle::signal(member.handle, SIGKILL);
+        signal(member, SIGKILL);
 }
