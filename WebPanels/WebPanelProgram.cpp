@@ -77,23 +77,24 @@ void WebPanelProgram::open(qint64 number, const Value& options)
     UserRequest::note(UserRequest::Clock::time_point(requested));
     DesktopWindows::open(*window, longestStart);
     constexpr auto busyWindowManager = 3s;
-    tellOpened(number, *window, UserRequest::Clock::now() + busyWindowManager);
+    awaitKeys(number, *window, UserRequest::Clock::now() + busyWindowManager);
     m_panels.emplace(number, Panel { page, std::move(window) });
+    send(WebPanelMessage::opened, number);
 }
 
-void WebPanelProgram::tellOpened(
+void WebPanelProgram::awaitKeys(
     qint64 number, const WebPanelWindow& window, UserRequest::Clock::time_point latest)
 {
-    if (window.isActiveWindow()) {
+    // The window manager tells others a moment later, and the application asks it, too.
+    const auto inUse = DesktopWindows::shared().activeWindow().value_or(window.winId());
+    if (window.isActiveWindow() && inUse == window.winId()) {
         // The user has waited for the page until now, and its first message comes with it.
         UserRequest::renew();
+        send(WebPanelMessage::hasKeys, number);
     } else if (UserRequest::Clock::now() < latest && UserRequest::isAwaited(longestStart)) {
-        // What the plugin opens next would get the keys before the page, or lose them to it.
         MainQueue::postAfter(
-            &window, 10ms, [this, number, &window, latest] { tellOpened(number, window, latest); });
-        return;
+            &window, 10ms, [this, number, &window, latest] { awaitKeys(number, window, latest); });
     }
-    send(WebPanelMessage::opened, number);
 }
 
 void WebPanelProgram::evaluate(qint64 number, const Value& message)

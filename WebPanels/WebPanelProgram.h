@@ -26,8 +26,8 @@ private:
     void receive();
     void handle(const Value& message);
     void open(qint64 number, const Value& options);
-    /// As soon as the page has the keys, or at this time, if the user waits for it.
-    void tellOpened(
+    /// Until this time, or until the user has gone on.
+    void awaitKeys(
         qint64 number, const WebPanelWindow& window, UserRequest::Clock::time_point latest);
     void evaluate(qint64 number, const Value& message);
     void close(qint64 number);

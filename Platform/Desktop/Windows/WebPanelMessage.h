@@ -24,6 +24,8 @@ inline const QString close = QStringLiteral("close");
 
 // From them.
 inline const QString opened = QStringLiteral("opened");
+/// Only tells when the user has asked for it, as all of these do.
+inline const QString hasKeys = QStringLiteral("hasKeys");
 inline const QString loaded = QStringLiteral("loaded");
 inline const QString closed = QStringLiteral("closed");
 inline const QString result = QStringLiteral("result");

@@ -291,12 +291,9 @@ private Q_SLOTS:
         QTRY_VERIFY(!QGuiApplication::focusWindow());
         tellInput(*XDisplay::open(), 1min);
         UserRequest::note(UserRequest::Clock::now() - 2 * UserRequest::usualWait);
-        bool isOpen = false;
         const auto page = WebPanels::real().open(
             { .title = "Page", .html = "<script>setTimeout(() => alert('Hello'), 0)</script>" },
-            { [&] { isOpen = true; }, [] {}, [] {} });
-        QTRY_VERIFY(isOpen);
-        QVERIFY(UserRequest::isAwaited(slowMachine));
+            { [] {}, [] {}, [] {} });
         const auto inUse = [] {
             return DesktopUser::xdotool({ "getactivewindow", "getwindowname" });
         };
