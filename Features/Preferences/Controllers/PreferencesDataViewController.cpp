@@ -52,6 +52,13 @@ QString missingFolderText()
 
 QString noBackupText() { return localized("云端没有可用的备份，请先在原来那台 Mac 上备份一次"); }
 
+/// Long names in it break into lines, which a screen reader needn't hear of.
+void show(Label& label, const QString& text)
+{
+    label.setText(PlainText::wrapping(text));
+    label.setAccessibleName(text);
+}
+
 /// Keeps the identity of the chosen one.
 QComboBox* makeList(
     const QList<RestoreChoice::Item>& items, const std::shared_ptr<QString>& identity)
@@ -158,8 +165,7 @@ void PreferencesDataViewController::refreshControls()
 
 void PreferencesDataViewController::describeState()
 {
-    const auto state
-        = QString(m_status->text() + '\n' + m_lastBackup->text()).remove(QChar(0x200b));
+    const auto state = m_status->accessibleName() + '\n' + m_lastBackup->accessibleName();
     m_chooseFolder->setAccessibleDescription(state + '\n' + CloudFolder::shared().path());
     m_backup->setAccessibleDescription(state);
 }
@@ -167,19 +173,20 @@ void PreferencesDataViewController::describeState()
 void PreferencesDataViewController::updateStatus()
 {
     if (m_isTransferring) {
-        m_status->setText(m_transferStatus.isEmpty() ? localized("正在与 iCloud 同步，请稍候…")
-                                                     : PlainText::wrapping(m_transferStatus));
+        show(*m_status,
+            m_transferStatus.isEmpty() ? localized("正在与 iCloud 同步，请稍候…")
+                                       : m_transferStatus);
         m_status->setTextColor(SystemColor::SecondaryLabel);
         return;
     }
     const bool isAvailable = CloudStorage::shared().isAvailable();
     const bool isWritable = CloudFolder::shared().isWritable().value();
     if (!isAvailable)
-        m_status->setText(PlainText::wrapping(missingFolderText()));
+        show(*m_status, missingFolderText());
     else
-        m_status->setText(isWritable
-                ? PlainText::wrapping(localized("iCloud 已连接：%@", CloudFolder::shared().path()))
-                : localized("云端文件夹不可写入，请检查它的权限"));
+        show(*m_status,
+            isWritable ? localized("iCloud 已连接：%@", CloudFolder::shared().path())
+                       : localized("云端文件夹不可写入，请检查它的权限"));
     m_status->setTextColor(isAvailable && isWritable ? SystemColor::Green : SystemColor::Orange);
 }
 
@@ -189,25 +196,24 @@ void PreferencesDataViewController::updateLastBackup()
     const bool isAutomatic = CloudStorage::shared().autoBackupEnabled();
     if (const auto obstacle = CloudStorage::shared().autoBackupObstacle();
         obstacle && isAutomatic) {
-        m_lastBackup->setText(
-            localized("自动备份需要您处理") + '\n' + PlainText::wrapping(*obstacle));
+        show(*m_lastBackup, localized("自动备份需要您处理") + '\n' + *obstacle);
         m_lastBackup->setTextColor(SystemColor::Orange);
         return;
     }
     const auto check = CloudStorage::shared().lastCheckAt();
     const bool isLate = isAutomatic && CloudStorage::shared().isAutoBackupLate();
     if (!last)
-        m_lastBackup->setText(
+        show(*m_lastBackup,
             isLate ? localized("自动备份已开启，但还没有成功备份过") : localized("还没有备份过"));
     else if (isLate)
-        m_lastBackup->setText(localized("自动备份似乎没有成功，上次备份：%@", dateText(*last)));
+        show(*m_lastBackup, localized("自动备份似乎没有成功，上次备份：%@", dateText(*last)));
     else if (m_isLastBackupGone)
-        m_lastBackup->setText(localized("上次备份：%@，它已经不在云端文件夹里", dateText(*last)));
+        show(*m_lastBackup, localized("上次备份：%@，它已经不在云端文件夹里", dateText(*last)));
     else if (isAutomatic && last->secsTo(*check) > longestPause)
-        m_lastBackup->setText(
+        show(*m_lastBackup,
             localized("上次备份：%@，到 %@ 为止没有新改动", dateText(*last), dateText(*check)));
     else
-        m_lastBackup->setText(localized("上次备份：%@", dateText(*last)));
+        show(*m_lastBackup, localized("上次备份：%@", dateText(*last)));
     m_lastBackup->setTextColor(isLate ? SystemColor::Orange : SystemColor::SecondaryLabel);
 }
 

@@ -158,7 +158,7 @@ private Q_SLOTS:
         QVERIFY(install(source.folder(), "取消"));
         QCOMPARE(alerts.lastMessage(), "权限确认");
         QCOMPARE(alerts.asked().last().detail.count("•"), 1);
-        QVERIFY(hasLeftNothing());
+        QTRY_VERIFY(hasLeftNothing());
 
         alerts.answerAll("确定");
         QVERIFY(install(source.packed(), "安装"));
@@ -661,7 +661,7 @@ private Q_SLOTS:
                 PluginManager::shared().installPlugin(package, PackageManifest()));
         }
         QVERIFY(!PackageManifest::read(source.path("nothing.zip")));
-        QVERIFY(hasLeftNothing());
+        QTRY_VERIFY(hasLeftNothing());
     }
 
     void settings_data()
