@@ -309,7 +309,7 @@ QSet<QString> columns(SQLite::Database& database)
 }
 
 /// All of it or nothing. What a new version changes is no change of the user's: where everything
-/// was backed up before, it still counts as that. Other computers would be asked about a new one.
+/// was backed up before, it still counts as that, and needs no new backup.
 void update(SQLite::Database& database, const std::function<void(SQLite::Database&)>& change)
 {
     SQLite::Transaction transaction(database, SQLite::TransactionBehavior::IMMEDIATE);

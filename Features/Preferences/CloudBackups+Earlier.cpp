@@ -129,7 +129,7 @@ void CloudBackups::makeRoom(qint64 size) const
     if (lacking == 0)
         return;
     auto copies = copiesIn(earlierFolders());
-    // What these have replaced isn't the last of its line.
+    // What these have replaced isn't the last of its computer.
     for (auto present : copiesIn(separateFolders())) {
         present.isInUse = true;
         if (isWhole(separateFolders(), present.identity))

@@ -58,8 +58,8 @@ public:
 
     /// The newest first, one of each computer. Reads the cloud folder.
     QList<CloudBackups::Backup> restorableBackups() const;
-    /// Those that others have replaced in the cloud folder, and what this computer had before its
-    /// restores. Both for `restore()`, the newest first, and without what it has now.
+    /// Those that newer ones have replaced in the cloud folder, and what this computer had before
+    /// its restores. Both for `restore()`, the newest first, and without what it has now.
     QList<CloudBackups::Backup> earlierBackups() const;
     QList<CloudBackups::Backup> replacedConfigurations() const;
     /// Has the last backup left the folder, and isn't among the earlier ones there either? Reads

@@ -19,6 +19,15 @@ class AdministratorRuleTest : public QObject {
 public:
     static void initMain() { becomeOrdinaryUser(); }
 
+private:
+    static MenuItem copyTo(const QString& target, const QString& privilege)
+    {
+        MenuItem item("Copy", ActionType::copyTo);
+        item.targetPath = target;
+        item.execPrivilege = privilege;
+        return item;
+    }
+
 private Q_SLOTS:
     void refusedStepsAreOfferedToTheHelper_data()
     {
@@ -66,10 +75,7 @@ private Q_SLOTS:
         if (alerts.contains("「Copy」执行失败"))
             actions.alerts.answerNext("好");
 
-        MenuItem item("Copy", ActionType::copyTo);
-        item.targetPath = target;
-        item.execPrivilege = privilege;
-        const auto outcome = actions.run(item, { source });
+        const auto outcome = actions.run(copyTo(target, privilege), { source });
         QTEST(bool(outcome), "isSuccess");
 
         auto recorded = helper.operations().join('\n');
@@ -191,9 +197,7 @@ private Q_SLOTS:
         // Has only the rights of the test.
         const ScriptedHelper helper;
         ActionRunner actions;
-        MenuItem item("Copy", ActionType::copyTo);
-        item.targetPath = actions.folder("target");
-        item.execPrivilege = ExecPrivilege::root;
+        const auto item = copyTo(actions.folder("target"), ExecPrivilege::root);
         const auto file = actions.file("a");
         QFile(file).setPermissions({});
         actions.alerts.answerNext("好");
@@ -206,9 +210,7 @@ private Q_SLOTS:
     {
         const ScriptedHelper helper;
         ActionRunner actions;
-        MenuItem item("Copy", ActionType::copyTo);
-        item.targetPath = actions.folder("target");
-        item.execPrivilege = ExecPrivilege::root;
+        const auto item = copyTo(actions.folder("target"), ExecPrivilege::root);
         actions.alerts.answerNext("好");
         QVERIFY(
             !actions.run(item, { actions.path("gone"), actions.file("a"), actions.path("lost") }));
