@@ -177,7 +177,12 @@ private Q_SLOTS:
     {
         install(R"(
             local Faulty = Plugin:extend()
-            function Faulty:onLoad() require("ffi").cast("int*", 0)[0] = 1 end
+            -- Sanitizers would report a wrong access, and in their log it would pass for a fault.
+            function Faulty:onLoad()
+                local ffi = require("ffi")
+                ffi.cdef("void abort();")
+                ffi.C.abort()
+            end
             return Faulty)");
         QVERIFY(Program(*m_container).exitCode() != 0);
         Program program(*m_container);
