@@ -3,7 +3,6 @@
 #include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ChildProcess.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
@@ -27,6 +26,7 @@
 #include <QFileInfo>
 #include <QSet>
 #include <QStandardPaths>
+#include <unistd.h>
 
 namespace {
 
@@ -54,26 +54,42 @@ std::unique_ptr<GAppLaunchContext, Unref> launchContext()
         static_cast<GAppLaunchContext*>(g_object_new(type, nullptr)));
 }
 
-/// Applications decide by files, not addresses, whether they get one or several.
-class FileList {
-public:
-    explicit FileList(const QStringList& paths)
-    {
-        // From the back: to append, GLib walks through the whole list.
-        for (auto path = paths.rbegin(); path != paths.rend(); ++path)
-            m_list = g_list_prepend(m_list, g_file_new_for_path(pathBytes(*path).constData()));
-    }
-    ~FileList() { g_list_free_full(m_list, g_object_unref); }
-    FileList(const FileList&) = delete;
-    FileList& operator=(const FileList&) = delete;
-
-    GList* get() const { return m_list; }
-
-private:
-    GList* m_list = nullptr;
-};
-
 QString addressOf(const QString& path) { return QString::fromLatin1(FileAddress::ofPath(path)); }
+
+using Application = std::unique_ptr<GAppInfo, Unref>;
+
+Application applicationForScheme(const QByteArray& scheme)
+{
+    return Application(g_app_info_get_default_for_uri_scheme(scheme.constData()));
+}
+
+/// Nothing without one.
+Application applicationFor(const QByteArray& address)
+{
+    if (auto application = applicationForScheme(address.left(address.indexOf(':')).toLower()))
+        return application;
+    const std::unique_ptr<GFile, Unref> file(g_file_new_for_uri(address.constData()));
+    return Application(g_file_query_default_handler(file.get(), nullptr, nullptr));
+}
+
+/// In a session of its own. Otherwise Ctrl+C in the terminal that this program was started in would
+/// end the application, too, with all that wasn't saved.
+bool launch(GAppInfo* application, const QList<QByteArray>& addresses)
+{
+    GList* list = nullptr;
+    // From the back: to append, GLib walks through the whole list.
+    for (auto address = addresses.rbegin(); address != addresses.rend(); ++address)
+        list = g_list_prepend(list, const_cast<char*>(address->constData()));
+    GError* failure = nullptr;
+    const bool isStarted = g_desktop_app_info_launch_uris_as_manager(
+        G_DESKTOP_APP_INFO(application), list, launchContext().get(), G_SPAWN_SEARCH_PATH,
+        [](gpointer) { setsid(); }, nullptr, nullptr, nullptr, &failure);
+    g_list_free(list);
+    if (const Error error { failure })
+        Log::warning(
+            "[Workspace] Can't start ", g_app_info_get_name(application), ": ", error->message);
+    return isStarted;
+}
 
 /// The program that shows files, such as "caja"; nothing when none runs.
 QString fileManager()
@@ -109,19 +125,16 @@ public:
 
     bool openURL(const QString& url) override
     {
-        GError* failure = nullptr;
-        const bool isOpened = g_app_info_launch_default_for_uri(
-            url.toUtf8().constData(), launchContext().get(), &failure);
-        if (const Error error { failure })
-            Log::warning("[Workspace] Can't open ", url, ": ", error->message);
-        return isOpened;
+        const auto address = url.toUtf8();
+        const auto application = applicationFor(address);
+        if (!application)
+            Log::warning("[Workspace] No application for ", url);
+        return application && launch(application.get(), { address });
     }
 
     bool hasApplicationFor(const QString& scheme) override
     {
-        const std::unique_ptr<GAppInfo, Unref> application(
-            g_app_info_get_default_for_uri_scheme(scheme.toUtf8().constData()));
-        return application != nullptr;
+        return applicationForScheme(scheme.toUtf8()) != nullptr;
     }
 
     bool openWith(const QStringList& paths, const QString& application) override
@@ -134,13 +147,10 @@ public:
             Log::warning("[Workspace] No application in ", application);
             return false;
         }
-        GError* failure = nullptr;
-        const FileList files(paths);
-        const bool isStarted = g_app_info_launch(
-            G_APP_INFO(info.get()), files.get(), launchContext().get(), &failure);
-        if (const Error error { failure })
-            Log::warning("[Workspace] Can't start ", application, ": ", error->message);
-        return isStarted;
+        QList<QByteArray> addresses;
+        for (const auto& path : paths)
+            addresses.append(FileAddress::ofPath(path));
+        return launch(G_APP_INFO(info.get()), addresses);
     }
 
     bool launchInFolder(

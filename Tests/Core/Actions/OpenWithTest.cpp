@@ -1,8 +1,10 @@
 #include "Core/Actions/MenuActionError.h"
+#include "Platform/Base/Files/Files.h"
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/GoneShare.h"
 
 #include <QTest>
+#include <unistd.h>
 
 /// Opening folders and files with applications.
 class OpenWithTest : public QObject {
@@ -106,6 +108,24 @@ private Q_SLOTS:
             item.openEachSeparately = eachSeparately;
             actions.alerts.answerNext("好");
             QVERIFY(!actions.run(item, { actions.file("a"), actions.file("b") }));
+        }
+    }
+
+    /// Whoever ends this program in its terminal doesn't mean them.
+    void applicationsStayOutOfTheSessionOfTheProgram()
+    {
+        const auto program = m_data.filePath("editor");
+        Files::createFile(program,
+            "#!/bin/sh\ncut -d' ' -f6 /proc/$$/stat >\"$1 part\"\nmv \"$1 part\" \"$1\"\n", 0700);
+        const auto entry = m_data.filePath("applications/session.desktop");
+        Files::createFile(entry,
+            "[Desktop Entry]\nType=Application\nName=Session\nExec=" + program.toUtf8() + " %f\n");
+        const QStringList files { m_data.filePath("50% \"a\""), m_data.filePath("b") };
+        QVERIFY(Workspace::real().openWith(files, entry));
+        for (const auto& file : files) {
+            QTRY_VERIFY(Files::exists(file));
+            const auto session = Files::contents(file).toInt();
+            QVERIFY(session > 0 && session != getsid(0));
         }
     }
 
