@@ -24,10 +24,19 @@
 #include <atomic>
 #include <csignal>
 #include <QCoreApplication>
+#include <QRegularExpression>
 
 using namespace std::chrono_literals;
 
 namespace {
+
+/// Without the colours and titles that many programs also write where no terminal shows them.
+QString withoutTerminalCodes(QString output)
+{
+    static const QRegularExpression codes(QStringLiteral(
+        R"(\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[()][0-9A-Z]))"));
+    return output.contains(u'\x1b') ? output.remove(codes) : output;
+}
 
 /// One run of a script item: whichever comes first, its end or the person's cancel, decides.
 /// Lives on the main thread, but for the start of the script.
@@ -159,11 +168,12 @@ private:
             return;
         m_panel.reset();
         // The output may be long, and it is written into a log and a file.
-        GlobalQueue::post(
-            [self = shared_from_this(), status, output] { self->report(status, output); });
+        GlobalQueue::post([self = shared_from_this(), status, output] {
+            self->report(status, withoutTerminalCodes(output.value_or(QString())));
+        });
     }
 
-    void report(qint64 status, const std::optional<QString>& output) const
+    void report(qint64 status, const QString& output) const
     {
         writeScriptLog(status, output);
         if (status != 0) {
@@ -173,8 +183,7 @@ private:
         ActionLogger::shared().logSuccess(
             m_item.title, ScriptExecutor::interpreterName(m_script), m_context.selectedItems);
         if (m_item.notifyType == NotifyType::resultDialog)
-            MenuActionExecutor::shared().showResultDialog(
-                displayTitle(m_item), output.value_or(QString()));
+            MenuActionExecutor::shared().showResultDialog(displayTitle(m_item), output);
         complete({});
     }
 
