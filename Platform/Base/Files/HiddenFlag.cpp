@@ -49,7 +49,8 @@ public:
     void write() const
     {
         const auto contents = m_lines.join('\n');
-        if (contents.isEmpty())
+        // Behind a link the names would stay.
+        if (contents.isEmpty() && !Files::isLink(m_path))
             return Files::remove(m_path);
         using FileLinks = FileReplacement::Links;
         FileReplacement file(m_path, 0644,

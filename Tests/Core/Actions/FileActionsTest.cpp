@@ -512,6 +512,17 @@ private Q_SLOTS:
             QCOMPARE(Files::contents(actions.path(".hidden")), list);
     }
 
+    void theHiddenListMayBeALink()
+    {
+        ActionRunner actions;
+        const auto file = actions.file("a.txt");
+        const auto list = actions.file("list", "a.txt\n");
+        Files::makeLink(actions.path(".hidden"), list);
+        QVERIFY(actions.run(builtin(BuiltinOperation::toggleHidden), { file }));
+        QVERIFY(Files::isLink(actions.path(".hidden")));
+        QCOMPARE(Files::contents(list), QByteArray());
+    }
+
     void theClipboardGetsNamesAndFiles()
     {
         ActionRunner actions;
