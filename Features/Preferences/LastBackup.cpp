@@ -51,7 +51,7 @@ std::optional<LastBackup> LastBackup::in(SQLite::Database& database)
     // Earlier versions have noted them in another way.
     if (value["own"].isNull()) {
         last.own = texts(value["replaceable"]);
-        if (!value["isRestored"].boolean().value_or(false))
+        if (!last.identity.isEmpty() && !value["isRestored"].boolean().value_or(false))
             last.own.append(last.identity);
     }
     return last;

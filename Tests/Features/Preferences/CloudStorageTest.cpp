@@ -1156,6 +1156,7 @@ return Tool
         row("A backs up, B backs up", "B2 A1");
         row("A backs up, B backs up, A backs up, B backs up", "B4 A3");
         row("A backs up, B restores, B backs up", "B3 A1");
+        row("A backs up, B loses, B restores", "A1");
         // Nobody should find what was on A before.
         row("A backs up, B backs up, A restores", "B2 B2");
         row("A backs up, B backs up, A restores, A backs up, A backs up", "A5 B2");
@@ -1183,6 +1184,7 @@ return Tool
                 backUpAutomatically();
                 made.insert(LastBackup::stored().identity, name);
             } else if (act == "restores") {
+                m_storage.setAutoBackupEnabled(true);
                 QCOMPARE(restore(), "");
                 finishWork();
                 made.insert(LastBackup::stored().identity, marks().first());
