@@ -156,7 +156,8 @@ void PreferencesDataViewController::refreshControls()
         *m_restore, (isAvailable || ReplacedConfigurations::exist()) && !m_isTransferring);
     setEnabledKeepingKeys(*m_chooseFolder, !m_isTransferring);
     m_chooseFolder->setToolTip(PlainText::toolTip(CloudFolder::shared().path()));
-    setEnabledKeepingKeys(*m_autoBackup, isAvailable);
+    // Whoever has given up the folder can end the reminders.
+    setEnabledKeepingKeys(*m_autoBackup, isAvailable || storage.autoBackupEnabled());
     m_autoBackup->setChecked(storage.autoBackupEnabled());
     updateStatus();
     updateLastBackup();

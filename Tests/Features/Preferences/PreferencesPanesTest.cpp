@@ -472,6 +472,10 @@ private Q_SLOTS:
         QTRY_VERIFY(
             shows(pane, "找不到文件夹「" + cloud + "」。请重新连接它，或选择另一个文件夹。"));
         QVERIFY(!press(*pane.view(), "备份到云端"));
+        automatic.click();
+        QVERIFY(!storage.autoBackupEnabled());
+        QVERIFY(!automatic.isEnabled());
+        storage.setAutoBackupEnabled(true);
         m_alerts.answerNext("恢复");
         m_alerts.answerNext("确定");
         QVERIFY(press(*pane.view(), "从云端恢复"));
