@@ -469,9 +469,12 @@ private:
                 return;
             // And would select that.
             const bool isMisread = names.size() > 1;
-            if (!isMisread)
+            // On a busy machine the panel may seem to lack the keys while somebody types. Then the
+            // toolkit would write the name of each folder that it selects over the path.
+            const bool isTyped = isVisible() && focusWidget() == nameField();
+            if (!isMisread && (!isTyped || nameField()->hasFocus()))
                 QMetaObject::invokeMethod(this, "_q_autoCompleteFileName", Q_ARG(QString, text));
-            else if (nameField()->hasFocus())
+            else if (isTyped)
                 fileViews().first()->clearSelection();
             QMetaObject::invokeMethod(this, "_q_updateOkButton");
             if (isMisread)

@@ -5,6 +5,7 @@
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedVolumes.h"
 
@@ -251,8 +252,17 @@ private Q_SLOTS:
         panel->reject();
     }
 
+    void typedFoldersAreChosen_data()
+    {
+        QTest::addColumn<bool>("seemsInactive");
+        QTest::newRow("usual") << false;
+        // On a busy machine the news that the panel has the keys comes late.
+        QTest::newRow("in a panel that seems to lack the keys") << true;
+    }
+
     void typedFoldersAreChosen()
     {
+        QFETCH(bool, seemsInactive);
         QWidget owner;
         owner.show();
         QStringList chosen;
@@ -262,11 +272,17 @@ private Q_SLOTS:
         auto* name = panel->findChild<QLineEdit*>();
         name->setFocus();
         QTRY_VERIFY(name->hasFocus());
+        if (seemsInactive)
+            QApplication::setActiveWindow(nullptr);
+        QCOMPARE(name->hasFocus(), !seemsInactive);
         QTest::keyClicks(name, m_folder.filePath("b"));
-        // The toolkit does this now and then.
-        const auto* list = panel->findChild<QAbstractItemView*>("listView");
-        list->selectionModel()->select(
-            list->rootIndex().parent(), QItemSelectionModel::Select | QItemSelectionModel::Rows);
+        QCOMPARE(name->text(), m_folder.filePath("b"));
+        if (!seemsInactive) {
+            // The toolkit does this now and then.
+            const auto* list = panel->findChild<QAbstractItemView*>("listView");
+            list->selectionModel()->select(list->rootIndex().parent(),
+                QItemSelectionModel::Select | QItemSelectionModel::Rows);
+        }
         QTest::keyClick(name, Qt::Key_Return);
         QCOMPARE(chosen, QStringList(m_folder.filePath("b")));
     }
@@ -323,6 +339,8 @@ private Q_SLOTS:
         QWidget owner;
         owner.show();
         QStringList chosen;
+        // A panel that nobody has just asked for blocks its owner later.
+        UserRequest::note();
         FilePanel { .kind = FilePanel::Kind::ChooseFolder,
             .directory = m_folder.path(),
             .allowsMultiple = true }
