@@ -49,6 +49,9 @@ WebPanelWindow::WebPanelWindow(
 {
     page->setParent(this);
     setPage(page);
+    // The engine makes its part of the window with the first call. In an open window Qt would put
+    // another one in its place, in front of a dialog that has come since.
+    page->runJavaScript({});
     setWindowTitle(
         PlainText::windowTitle(options[WebPanelMessage::text].text().value_or(QString())));
     auto flags = Qt::Window | Qt::CustomizeWindowHint | Qt::WindowTitleHint;

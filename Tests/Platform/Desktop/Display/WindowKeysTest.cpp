@@ -7,6 +7,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Input/InputPoster.h"
 #include "Platform/Desktop/Input/PointerTap.h"
@@ -298,6 +299,28 @@ private Q_SLOTS:
             return DesktopUser::xdotool({ "getactivewindow", "getwindowname" });
         };
         QTRY_COMPARE(inUse(), "Tevolta Pro");
+    }
+
+    /// Another one in its place would cover a dialog that has come since.
+    void aPageStaysInTheWindowThatHasOpened()
+    {
+        if (!QFile::exists(Bundle::main().helperPrograms() + "/web-panels"))
+            QSKIP("This build has no web engine");
+        const auto window = [] {
+            QString id;
+            // The search fails when another window closes meanwhile.
+            waitUntil(std::chrono::milliseconds(patience), [&] {
+                id = DesktopUser::xdotool({ "search", "--name", "^Page$" });
+                return !id.isEmpty();
+            });
+            return id;
+        };
+        QString opened;
+        bool isLoaded = false;
+        const auto page = WebPanels::real().open({ .title = "Page", .html = "Hello" },
+            { [&] { opened = window(); }, [&] { isLoaded = true; }, [] {} });
+        QTRY_VERIFY(isLoaded);
+        QCOMPARE(window(), opened);
     }
 
     void whoWatchesWorkGetsItsQuestion_data()
