@@ -30,12 +30,23 @@ using namespace std::chrono_literals;
 
 namespace {
 
-/// Without the colours and titles that many programs also write where no terminal shows them.
-QString withoutTerminalCodes(QString output)
+/// What a terminal would leave of it: no codes for colours, and only the last state of a progress
+/// that writes over itself. All of them would push out of sight what follows.
+QString asOnTerminal(QString output)
 {
     static const QRegularExpression codes(QStringLiteral(
         R"(\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[()][0-9A-Z]))"));
-    return output.contains(u'\x1b') ? output.remove(codes) : output;
+    if (output.contains(u'\x1b'))
+        output.remove(codes);
+    if (!output.contains(u'\r'))
+        return output;
+    auto lines = output.split(u'\n');
+    for (auto& line : lines) {
+        while (line.endsWith(u'\r'))
+            line.chop(1);
+        line.remove(0, line.lastIndexOf(u'\r') + 1);
+    }
+    return lines.join(u'\n');
 }
 
 /// One run of a script item: whichever comes first, its end or the person's cancel, decides.
@@ -169,7 +180,7 @@ private:
         m_panel.reset();
         // The output may be long, and it is written into a log and a file.
         GlobalQueue::post([self = shared_from_this(), status, output] {
-            self->report(status, withoutTerminalCodes(output.value_or(QString())));
+            self->report(status, asOnTerminal(output.value_or(QString())));
         });
     }
 

@@ -158,8 +158,9 @@ private Q_SLOTS:
         QString shown;
         actions.alerts.answerNext("好",
             [&](QWidget& view) { shown = qobject_cast<QPlainTextEdit*>(&view)->toPlainText(); });
-        const auto outcome = actions.run(
-            script("echo out; printf '\\e]0;Title\\a\\e[1;31merr\\e(B\\e[m\\n' >&2; exit 2"));
+        const auto outcome
+            = actions.run(script("printf '50 %%\\rout\\r\\n'; printf "
+                                 "'\\e]0;Title\\a\\e[1;31merr\\e(B\\e[m\\n' >&2; exit 2"));
         const auto error = errorAs<MenuActionError>(outcome.error());
         QVERIFY(error && error->exitCode == 2);
         QTRY_VERIFY(!shown.isEmpty());
