@@ -20,6 +20,8 @@ namespace {
 std::atomic<UserRequest::Clock::time_point> latestRequest;
 /// The window in use at that moment; 0 when there was none.
 std::atomic<quint32> windowOfRequest;
+/// The file manager's in which they have last chosen something.
+std::atomic<quint32> windowOfChoice;
 /// Where the pointer was then.
 std::atomic<QPoint> placeOfRequest;
 /// Until the second click of a double click would have come.
@@ -33,6 +35,22 @@ bool isPointerStillThere()
 {
     constexpr int unsteadyHand = 16;
     return (pointerPlace() - placeOfRequest.load()).manhattanLength() <= unsteadyHand;
+}
+
+void remember(UserRequest::Clock::time_point time, quint32 window)
+{
+    latestRequest = time;
+    windowOfRequest = window;
+    placeOfRequest = pointerPlace();
+    hasPointerStayed = true;
+    // Then the second one of a double click has come, and whoever clicks elsewhere is on the way.
+    constexpr auto secondClick = 250ms;
+    const auto rest = std::chrono::ceil<std::chrono::milliseconds>(
+        time + secondClick - UserRequest::Clock::now());
+    MainQueue::postAfter(std::max(rest, 0ms), [time] {
+        if (latestRequest.load() == time)
+            hasPointerStayed = isPointerStillThere();
+    });
 }
 
 /// Letters that go into a text ask for nothing.
@@ -112,7 +130,7 @@ private:
     {
         const auto display = XDisplay::ofApplication();
         if (display && windowWithKeys(*display) == closing)
-            UserRequest::note(UserRequest::latest(), closing);
+            remember(UserRequest::latest(), closing);
     }
 };
 
@@ -223,10 +241,12 @@ UserRequest::Clock::duration longestWaitNow(UserRequest::Clock::duration longest
     const auto timeSinceOther = timeSinceInput(*display, window);
     if (!timeSinceOther)
         return longestWaitInSilence(longestWait);
-    // Whoever stays there and does nothing still waits.
-    constexpr auto patientWait = 10s;
+    // Whoever stays there and does nothing still waits: in the file manager until the work is done,
+    // while in a letter they may also think.
+    constexpr UserRequest::Clock::duration patientWait = 10s;
     if (window == windowOfRequest)
-        longestWait = std::max<UserRequest::Clock::duration>(longestWait, patientWait);
+        longestWait = window == windowOfChoice ? UserRequest::Clock::duration::max()
+                                               : std::max(longestWait, patientWait);
     return std::min(longestWait, *timeSinceOther);
 }
 
@@ -236,23 +256,13 @@ void UserRequest::note(Clock::time_point time)
 {
     const auto display = XDisplay::ofApplication();
     const auto* own = QGuiApplication::focusWindow();
-    note(time, own ? quint32(own->winId()) : display ? display->activeWindow() : 0);
+    remember(time, own ? quint32(own->winId()) : display ? display->activeWindow() : 0);
 }
 
 void UserRequest::note(Clock::time_point time, quint32 window)
 {
-    latestRequest = time;
-    windowOfRequest = window;
-    placeOfRequest = pointerPlace();
-    hasPointerStayed = true;
-    // Then the second one of a double click has come, and whoever clicks elsewhere is on the way.
-    constexpr auto secondClick = 250ms;
-    const auto rest
-        = std::chrono::ceil<std::chrono::milliseconds>(time + secondClick - Clock::now());
-    MainQueue::postAfter(std::max(rest, 0ms), [time] {
-        if (latestRequest.load() == time)
-            hasPointerStayed = isPointerStillThere();
-    });
+    windowOfChoice = window;
+    remember(time, window);
 }
 
 void UserRequest::renew() { note(std::max(latest(), Clock::now())); }

@@ -16,7 +16,7 @@ using Clock = std::chrono::steady_clock;
 /// For requests that reach us through another program, such as the file manager. Those in our own
 /// windows are noted by themselves. The clock is the same for all programs.
 void note(Clock::time_point time = Clock::now());
-/// The same when the user may have gone to another window since.
+/// The same for a choice in the file manager's menu, whose user may be in another window by now.
 void note(Clock::time_point time, quint32 window);
 /// What opens now belongs to it, and so does what follows at once.
 void renew();
@@ -30,7 +30,8 @@ Clock::time_point latest();
 /// Long enough for a plugin that has to start first.
 constexpr std::chrono::seconds usualWait(2);
 /// Has the user neither clicked nor typed anything since, nor gone to another window, nor waited
-/// longer than this? Who is seen to do nothing else waits some seconds more.
+/// longer than this? Who is seen to do nothing else waits some seconds more, and after a choice in
+/// the file manager for as long as it takes.
 bool isAwaited(Clock::duration longestWait = usualWait);
 
 /// Has the user done nothing in the window in use since then, but for the second click of a double

@@ -281,6 +281,11 @@ private Q_SLOTS:
         constexpr quint32 closed = 1;
         UserRequest::note(request, closed);
         QVERIFY(!UserRequest::isAwaited());
+        // Something was chosen in it, and takes long.
+        UserRequest::note(UserRequest::Clock::now() - 30s, display->activeWindow());
+        QVERIFY(UserRequest::isAwaited());
+        tellInput(*display, 1s);
+        QVERIFY(!UserRequest::isAwaited());
     }
 
     /// Its program may have needed longer to start than people wait for a message.
