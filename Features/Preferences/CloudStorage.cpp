@@ -139,6 +139,8 @@ void CloudStorage::changeFolder(const QString& path)
     CloudFolder::shared().pick(rootOf(path));
     setLastBackupAt(std::nullopt);
     m_queue.post([this] {
+        // One to the folder before may have ended meanwhile.
+        setLastBackupAt(std::nullopt);
         try {
             const auto last = LastBackup::stored();
             for (const auto& backup : restorableBackups()) {

@@ -1273,6 +1273,20 @@ return Tool
         Files::makeFolder(empty);
         choose(empty);
         QCOMPARE(present().size(), 1);
+        // Also when it is chosen during a backup.
+        const auto next = m_container.path("next");
+        Files::makeFolder(next);
+        m_storage.backup(
+            Upload::LeftToItself,
+            [&](const QString&) {
+                if (CloudFolder::shared().path() != next)
+                    m_storage.changeFolder(next);
+            },
+            [](const auto&) {});
+        finishWork();
+        // What the change has begun.
+        finishWork();
+        QCOMPARE(present().size(), 1);
         choose(cloud());
         switchTo("A");
         m_storage.setAutoBackupEnabled(false);
