@@ -6,6 +6,7 @@
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QClipboard>
+#include <QInputMethod>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMenuBar>
@@ -190,6 +191,8 @@ void EditMenu::perform(EditCommand command)
 
 void EditMenu::showStates()
 {
+    // A word that is being composed stays when the menu opens, and can be undone.
+    QGuiApplication::inputMethod()->commit();
     for (const auto& entry : m_entries) {
         const auto receiver = this->receiver(entry.command);
         entry.action->setEnabled(receiver && receiver->state.isEnabled);
