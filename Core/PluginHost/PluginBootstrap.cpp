@@ -151,7 +151,15 @@ void PluginBootstrap::run(LuaEngine& engine) const
         if type(_PluginClass) ~= "table" or not _PluginClass.create then
             error("The script doesn't return its plugin, as in 'return MyPlugin'", 0)
         end
-        _PluginInstance = _PluginClass:create()
+        local isMade, result = pcall(_PluginClass.create, _PluginClass)
+        if isMade and type(result) == "table" then
+            _PluginInstance = result
+        elseif _PluginClass.create ~= Plugin.create or _PluginClass.new ~= Plugin.new then
+            error("Functions called 'create' and 'new' load the plugin. Give yours another name"
+                .. (isMade and "" or ": " .. tostring(result)), 0)
+        else
+            error(result, 0)
+        end
     )lua");
     engine.execute(hostFunctions);
 }

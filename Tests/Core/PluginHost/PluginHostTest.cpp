@@ -985,7 +985,11 @@ private Q_SLOTS:
         const InstalledPlugin other(
             "test.failing", "self:registerHandler('go', function() error('no luck') end)");
         const InstalledPlugin closed("test.closed", "app.shell.execute('true')");
+        InstalledPlugin misnamed("test.misnamed");
+        misnamed.write("main.lua",
+            "local Test = Plugin:extend() function Test:create(context) end return Test");
         LuaPluginManager host;
+        QVERIFY(explanation(host, "test.misnamed").contains("another name"));
         QCOMPARE(explanation(host, "test.closed"),
             "它的脚本出错了：Plugin 'test.closed' missing permission: shell");
         QVERIFY(explanation(host, "test.broken").contains("no start"));
