@@ -24,6 +24,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
+constexpr auto hiddenStart = ".copy-";
+
 struct Notes {
     std::mutex mutex;
     QByteArray folder;
@@ -44,7 +46,7 @@ QByteArray hiddenName(const QByteArray& name)
     refused.removeIf(
         [](uchar character) { return character >= ' ' && !std::strchr("\"*:<>?\\|", character); });
     const auto number = QRandomGenerator::system()->generate64();
-    return ".copy-" + QByteArray::number(number, 36) + refused.left(8);
+    return hiddenStart + QByteArray::number(number, 36) + refused.left(8);
 }
 
 QByteArray linkTarget(const QByteArray& link)
@@ -183,4 +185,12 @@ void HiddenItem::keepNotesIn(const QString& folder)
         for (const auto& name : left)
             removeNoted(path + '/' + pathBytes(name));
     });
+}
+
+bool HiddenItem::isNoted(const QByteArray& name)
+{
+    if (!name.startsWith(hiddenStart))
+        return false;
+    std::scoped_lock lock(notes().mutex);
+    return !notes().folder.isEmpty() && lookupError(notes().folder + '/' + name) == 0;
 }

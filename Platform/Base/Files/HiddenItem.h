@@ -29,6 +29,8 @@ public:
     /// From now on this process notes its hidden items in this folder, where no other one may write
     /// meanwhile. What earlier ones have left is removed in the background.
     static void keepNotesIn(const QString& folder);
+    /// Is this the name of a hidden item that has a note?
+    static bool isNoted(const QByteArray& name);
 
 private:
     void removeEmptyFolder() const;

@@ -122,8 +122,12 @@ private:
     {
         FolderReader from(source.open(O_RDONLY | O_DIRECTORY, Access::Reading), source.path);
         std::vector<QByteArray> children;
-        while (const auto name = from.next())
-            children.push_back(*name);
+        while (const auto name = from.next()) {
+            // Of what is still being copied into the folder a hidden part would stay for ever. A
+            // move takes all, and notices that it changes.
+            if (m_owner == TreeCopy::Owner::Kept || !HiddenItem::isNoted(*name))
+                children.push_back(*name);
+        }
         // A shared folder passes on its group and often also who may work in it.
         const bool isShared = m_owner == TreeCopy::Owner::Caller
             && isOpenToOthers(from.number(), info.st_mode)

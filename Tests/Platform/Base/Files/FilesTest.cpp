@@ -465,6 +465,23 @@ private Q_SLOTS:
         QCOMPARE(Files::list(otherDisk.filePath("trash")), QStringList());
     }
 
+    void whatIsIncompleteIsNotCopied()
+    {
+        const QTemporaryDir disk, notes;
+        HiddenItem::keepNotesIn(notes.path());
+        const auto folder = disk.filePath("folder");
+        Files::makeFolder(folder);
+        Files::createFile(folder + "/other", "text");
+        Files::createFile(disk.filePath("file"), "text");
+        Files::copy(disk.filePath("file"), folder + "/file", [&](qint64 bytes) {
+            if (bytes > 0)
+                Files::copy(folder, disk.filePath("copy"));
+            return true;
+        });
+        QCOMPARE(Files::list(folder), QStringList({ "file", "other" }));
+        QCOMPARE(Files::list(disk.filePath("copy")), QStringList("other"));
+    }
+
     /// Root moves things out of folders in which others may exchange anything meanwhile.
     void aHiddenOriginalIsNoWayElsewhere()
     {
