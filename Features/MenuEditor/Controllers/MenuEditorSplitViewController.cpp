@@ -343,6 +343,7 @@ void MenuEditorSplitViewController::performEditCommand(EditCommand command)
     const auto shownBefore = m_shownItemId;
     const auto typing = m_inspector.typing();
     const auto changes = undoManager.undoCount();
+    const bool wasInForm = m_inspector.view()->isAncestorOf(view()->window()->focusWidget());
     // The form goes, and its keys would go on to the tabs of the window.
     leaveForm();
     commitPendingEdits();
@@ -366,6 +367,9 @@ void MenuEditorSplitViewController::performEditCommand(EditCommand command)
     }
     if (m_shownItemId == shownBefore)
         m_inspector.goOnTyping(typing);
+    // A new item has gone. Where something is selected, the next key might remove it.
+    else if (wasInForm && m_designer.designerView().selectedMenuItems().isEmpty())
+        m_designer.designerView().takeKeys();
 }
 
 void MenuEditorSplitViewController::showOnboardingIfNeeded(bool allowGetStarted)

@@ -260,6 +260,11 @@ private Q_SLOTS:
         QTest::keyClick(window->focusWidget(), Qt::Key_Return);
         QTRY_COMPARE(window->focusWidget(), &editor.outline());
         QVERIFY(editor.row(editor.outline(), "Budget").isValid());
+
+        editor.controller.designer().designerView().createMenuItem(ActionType::script);
+        QTRY_VERIFY(qobject_cast<QLineEdit*>(window->focusWidget()));
+        editor.controller.performEditCommand(EditCommand::Undo);
+        QCOMPARE(window->focusWidget(), &editor.outline());
         editor.repeat(EditCommand::Undo);
     }
 

@@ -315,6 +315,8 @@ bool MenuDesignerView::handleKey(const QKeyEvent& event)
 
 void MenuDesignerView::search() { m_searchField->start(); }
 
+void MenuDesignerView::takeKeys() { m_outline->setFocus(); }
+
 void MenuDesignerView::removeSelection() { removeItems(selectedMenuItems()); }
 
 bool MenuDesignerView::removeItems(const QList<MenuItem>& items)

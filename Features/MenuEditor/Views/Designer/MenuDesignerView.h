@@ -54,6 +54,8 @@ public:
 
     /// The search field gets the keys.
     void search();
+    /// The list gets them.
+    void takeKeys();
 
     std::optional<State> editCommandState(EditCommand command) const override;
     void performEditCommand(EditCommand command) override;
