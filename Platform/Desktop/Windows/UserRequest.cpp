@@ -5,7 +5,10 @@
 #include "Platform/Desktop/Windows/PointerPlace.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 
+#include <algorithm>
+#include <array>
 #include <atomic>
+#include <QCursor>
 #include <QGuiApplication>
 #include <QKeyEvent>
 #include <QStyleHints>
@@ -53,17 +56,23 @@ void remember(UserRequest::Clock::time_point time, quint32 window)
     });
 }
 
-/// Letters that go into a text ask for nothing.
+/// What is written or corrected in a text asks for nothing.
 bool isTyped(const QKeyEvent& event)
 {
     constexpr auto commands = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
+    constexpr std::array answers { Qt::Key_Return, Qt::Key_Enter, Qt::Key_Escape };
     auto* field = QGuiApplication::focusObject();
-    if (!field || event.text().isEmpty() || !event.text().front().isPrint()
-        || event.modifiers() & commands)
+    if (!field || std::ranges::count(answers, event.key()) > 0 || event.modifiers() & commands)
         return false;
     QInputMethodQueryEvent question(Qt::ImEnabled);
     QCoreApplication::sendEvent(field, &question);
     return question.value(Qt::ImEnabled).toBool();
+}
+
+/// Asked in a way that loads no widgets into programs without windows.
+bool isText(const QObject& widget)
+{
+    return widget.property("cursor").value<QCursor>().shape() == Qt::IBeamCursor;
 }
 
 /// While the keys go from one window to another, none has them for a moment, or still the old one.
@@ -152,16 +161,16 @@ public:
             if (event->spontaneous() && watched->isWidgetType())
                 UserRequest::note();
             return false;
-        case QEvent::KeyPress:
-            if (isTyped(*static_cast<QKeyEvent*>(event))) {
-                latestTyping = UserRequest::Clock::now();
-                return false;
-            }
-            [[fallthrough]];
-        case QEvent::Shortcut:
+        case QEvent::KeyPress: noteUnless(isTyped(*static_cast<QKeyEvent*>(event))); return false;
         case QEvent::MouseButtonPress:
         case QEvent::MouseButtonRelease:
         case QEvent::MouseButtonDblClick:
+            // The QWindow hears it before the widget that was hit. Whoever clicks into a text is
+            // about to write.
+            if (watched->isWidgetType())
+                noteUnless(isText(*watched));
+            return false;
+        case QEvent::Shortcut:
         case QEvent::TouchEnd:
         case QEvent::Drop: UserRequest::note(); return false;
         case QEvent::InputMethod:
@@ -171,6 +180,15 @@ public:
             return false;
         default: return false;
         }
+    }
+
+private:
+    static void noteUnless(bool isForText)
+    {
+        if (isForText)
+            latestTyping = UserRequest::Clock::now();
+        else
+            UserRequest::note();
     }
 };
 

@@ -32,6 +32,7 @@
 #include <QDialog>
 #include <QFile>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QProcess>
 #include <QScopeGuard>
 #include <QScreen>
@@ -199,6 +200,21 @@ private Q_SLOTS:
         static_cast<QDialog*>(alert)->reject();
         QTRY_VERIFY(!UserActs::openAlert("Question"));
         QVERIFY(!UserRequest::isAwaited(slowMachine));
+    }
+
+    /// A result that opens then would get the next words.
+    void whoIsAboutToWriteInOurWindowsAsksForNothing()
+    {
+        QLineEdit field("Dear Anna");
+        DesktopWindows::activate(field);
+        QVERIFY(QTest::qWaitForWindowActive(&field, patience));
+        UserRequest::note({});
+        QTest::mouseClick(field.windowHandle(), Qt::LeftButton, {}, field.rect().center());
+        QVERIFY(!UserRequest::isAwaited(slowMachine));
+        QTest::keyClick(field.windowHandle(), Qt::Key_Backspace);
+        QVERIFY(!UserRequest::isAwaited(slowMachine));
+        QTest::keyClick(field.windowHandle(), Qt::Key_Return);
+        QVERIFY(UserRequest::isAwaited(slowMachine));
     }
 
     void postedKeysComeAfterTheClickBeforeThem()
