@@ -119,7 +119,7 @@ function app.string.kebabCase(str) end
 ---```lua
 ---app.string.format("%s: %d files", "Photos", 12) --> "Photos: 12 files"
 ---```
----@param template string `%s` and `%@` stand for any value (`true` becomes `1`), `%d` for a whole number, `%f` for a number
+---@param template string `%s` and `%@` stand for any value (`true` becomes `1`), `%d` for a whole number, `%f` for a number, any other `%` for itself
 ---@param ... any
 ---@return string? text
 ---@return Failure? failure
