@@ -74,7 +74,9 @@ void WebPanelProgram::open(qint64 number, const Value& options)
     });
     const UserRequest::Clock::duration requested(
         options[WebPanelMessage::requested].integer().value_or(0));
-    UserRequest::note(UserRequest::Clock::time_point(requested));
+    // The application has seen that the user still waits, however long the plugin has worked.
+    const auto inUse = DesktopWindows::shared().activeWindow().value_or(0);
+    UserRequest::note(UserRequest::Clock::time_point(requested), quint32(inUse));
     DesktopWindows::open(*window, longestStart);
     constexpr auto busyWindowManager = 3s;
     awaitKeys(number, *window, UserRequest::Clock::now() + busyWindowManager);
@@ -91,7 +93,8 @@ void WebPanelProgram::awaitKeys(
         // The user has waited for the page until now, and its first message comes with it.
         UserRequest::renew();
         send(WebPanelMessage::hasKeys, number);
-    } else if (UserRequest::Clock::now() < latest && UserRequest::isAwaited(longestStart)) {
+    } else if (UserRequest::Clock::now() < latest
+        && UserRequest::isAwaited(UserRequest::Clock::duration::max())) {
         MainQueue::postAfter(
             &window, 10ms, [this, number, &window, latest] { awaitKeys(number, window, latest); });
     }

@@ -304,15 +304,26 @@ private Q_SLOTS:
         QVERIFY(!UserRequest::isAwaited());
     }
 
-    /// Its program may have needed longer to start than people wait for a message.
+    void whoWaitedForAPageGetsWhatComesWithIt_data()
+    {
+        QTest::addColumn<bool>("isLongWork");
+        QTest::newRow("its program needs longer to start than people wait for a message") << false;
+        QTest::newRow("chosen in the file manager, and opened when the work is done") << true;
+    }
+
     void whoWaitedForAPageGetsWhatComesWithIt()
     {
+        QFETCH(bool, isLongWork);
         if (!QFile::exists(Bundle::main().helperPrograms() + "/web-panels"))
             QSKIP("This build has no web engine");
         QVERIFY(DesktopUser::activateWindow("letter.txt"));
         QTRY_VERIFY(!QGuiApplication::focusWindow());
-        tellInput(*XDisplay::open(), 1min);
-        UserRequest::note(UserRequest::Clock::now() - 2 * UserRequest::usualWait);
+        const auto display = XDisplay::open();
+        tellInput(*display, 1min);
+        if (isLongWork)
+            UserRequest::note(UserRequest::Clock::now() - 30s, display->activeWindow());
+        else
+            UserRequest::note(UserRequest::Clock::now() - 2 * UserRequest::usualWait);
         const auto page = WebPanels::real().open(
             { .title = "Page", .html = "<script>setTimeout(() => alert('Hello'), 0)</script>" },
             { [] {}, [] {}, [] {} });
