@@ -20,7 +20,7 @@ struct Widths {
 };
 constexpr std::array<Widths, 3> limits { {
     { PluginTableModel::Status, 70, 60, 160 },
-    { PluginTableModel::Version, 90, 60, 140 },
+    { PluginTableModel::Version, 108, 60, 140 },
     { PluginTableModel::Author, 80, 50, 200 },
 } };
 constexpr int iconWidth = 32;
