@@ -188,7 +188,9 @@ public:
             event->accept();
             return true;
         }
-        const auto* entry = type == QEvent::KeyRelease ? nullptr : entryFor(*key);
+        const auto* entry = type == QEvent::KeyRelease
+            ? nullptr
+            : entryFor(pressedKey(*key), heldModifiers(*key));
         if (!entry && type == QEvent::KeyPress && key->key() == Qt::Key_Up)
             return beginsAtHiddenEnd(qobject_cast<QMenu*>(target));
         if (!entry)
@@ -242,7 +244,10 @@ private:
             action->setIcon(QPixmap::fromImage(*entry.image));
             action->setIconVisibleInMenu(true);
         }
-        if (const auto keys = shortcut(entry)) {
+        const auto* first = entryFor(KeyboardShortcut::keyCodeOf(entry.keyEquivalent),
+            entry.modifiers & KeyCodes::allModifiers);
+        // Of several entries with the same keys only the first obeys them.
+        if (const auto keys = shortcut(entry); keys && (!first || first == &entry)) {
             action->setShortcut(*keys);
             action->setShortcutVisibleInContextMenu(true);
         }
@@ -279,12 +284,12 @@ private:
         }
     }
 
-    const MenuEntry* entryFor(const QKeyEvent& key) const
+    const MenuEntry* entryFor(std::optional<KeyCodes::Code> code, quint64 held) const
     {
-        const auto code = pressedKey(key);
-        const auto held = heldModifiers(key);
+        if (!code)
+            return nullptr;
         for (const auto& [action, entry] : m_entries) {
-            if (code && entry->enabled && held == (entry->modifiers & KeyCodes::allModifiers)
+            if (entry->enabled && held == (entry->modifiers & KeyCodes::allModifiers)
                 && KeyboardShortcut::keyCodeOf(entry->keyEquivalent) == code)
                 return entry;
         }

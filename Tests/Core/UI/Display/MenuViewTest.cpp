@@ -152,6 +152,20 @@ private Q_SLOTS:
         QCOMPARE(chosen->title, title);
     }
 
+    void showsSharedKeysOnlyWhereTheyWork()
+    {
+        m_menu.entries.append(MenuEntry { .title = "Quit", .keyEquivalent = "k" });
+        QList<bool> haveKeys;
+        popUp([&] {
+            QTRY_VERIFY(!openTitles().isEmpty());
+            auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            for (const auto* action : menu->actions())
+                haveKeys.append(!action->shortcut().isEmpty());
+            press({ 0xff1b });
+        });
+        QCOMPARE(haveKeys, QList<bool>({ true, true, false, true, false }));
+    }
+
 private:
     std::optional<MenuEntry> popUp(std::function<void()> whileOpen)
     {
