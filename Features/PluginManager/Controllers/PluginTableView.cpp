@@ -20,8 +20,8 @@ struct Widths {
 };
 constexpr std::array<Widths, 3> limits { {
     { PluginTableModel::Status, 70, 60, 160 },
-    { PluginTableModel::Version, 108, 60, 140 },
-    { PluginTableModel::Author, 80, 50, 200 },
+    { PluginTableModel::Version, 100, 60, 140 },
+    { PluginTableModel::Author, 72, 50, 200 },
 } };
 constexpr int iconWidth = 32;
 constexpr int smallestName = 120;
