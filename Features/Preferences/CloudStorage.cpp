@@ -24,6 +24,7 @@
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Base/Values/UniqueId.h"
 
+#include <algorithm>
 #include <QFileInfo>
 
 namespace {
@@ -215,14 +216,21 @@ CloudStorage::Backups CloudStorage::look(Backups (CloudBackups::*where)() const)
 
 bool CloudStorage::isLastBackupGone() const
 {
-    const auto identity = LastBackup::stored().identity;
-    if (identity.isEmpty())
+    const auto last = LastBackup::stored();
+    if (last.identity.isEmpty())
         return false;
-    const auto look
-        = [identity] { return !backupsInCloud().has(identity) && CloudFolder::shared().isThere(); };
+    QStringList shown { last.identity };
+    // Whoever returns to an earlier folder is told of the one that was made there.
+    if (lastBackupAt() != last.madeAt)
+        shown += last.own;
+    const auto look = [shown] {
+        const auto backups = backupsInCloud();
+        return std::ranges::none_of(shown, [&](const auto& backup) { return backups.has(backup); })
+            && CloudFolder::shared().isThere();
+    };
     const auto isGone = std::make_shared<LeavableWork>()->outcome(m_times.limit, look);
     // A new one may have taken its place meanwhile.
-    return isGone && isGone->value() && LastBackup::stored().identity == identity;
+    return isGone && isGone->value() && LastBackup::stored().identity == last.identity;
 }
 
 void CloudStorage::backup(Upload upload, const Progress& progress, const Completion& completion)

@@ -1288,6 +1288,8 @@ return Tool
         finishWork();
         QCOMPARE(present().size(), 1);
         choose(cloud());
+        // The one that was made there before.
+        QVERIFY(!m_storage.isLastBackupGone());
         switchTo("A");
         m_storage.setAutoBackupEnabled(false);
     }
