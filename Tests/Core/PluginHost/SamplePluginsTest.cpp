@@ -117,7 +117,7 @@ private Q_SLOTS:
         Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Docs/template", folder);
         install(folder);
         run("com.example.count", "count", { file("a.txt", ""), file("b.txt", "") });
-        QCOMPARE(m_notifications.posted().last().body, "2 selected");
+        QCOMPARE(m_notifications.posted().last().body, "4 selected");
     }
 
     void photosAreNamedByDate()
@@ -142,11 +142,10 @@ private Q_SLOTS:
                     "com.example.photodates", "undo", "撤销重命名", {}, {});
             });
         };
-        const auto undo = [] { return run("com.example.photodates", "undo", {}).integer(); };
+        const auto undo = [&] { return run("com.example.photodates", "undo", {}).integer(); };
 
-        const auto letter = file("letter.pdf", "");
-        QCOMPARE(rename(QStringList(letter) + photos), 3);
-        QVERIFY(Files::exists(letter));
+        QCOMPARE(rename(photos), 3);
+        QVERIFY(Files::exists(m_files.filePath("song.mp3")));
         for (const auto* name : { "2024-07-14 18.03 A-B.jpg", "2024-07-14 18.03 A-B 2.jpg",
                  "2025-12-24 20.45 A-B.jpg" })
             QVERIFY2(Files::exists(m_files.filePath(name)), name);
@@ -188,14 +187,16 @@ private:
         PluginManager::shared().installPlugin(folder);
     }
 
-    static Value run(const QString& plugin, const QString& menu, const QStringList& files)
+    /// With a folder and a file for no plugin selected, too.
+    Value run(const QString& plugin, const QString& menu, const QStringList& files)
     {
+        const auto selected = QStringList { m_files.path(), file("song.mp3", "") } + files;
         return inBackground([&] {
-            return LuaPluginManager::shared().executePlugin(plugin, menu, {}, files, "user");
+            return LuaPluginManager::shared().executePlugin(plugin, menu, {}, selected, "user");
         });
     }
 
-    static std::optional<qint64> count(const QStringList& files)
+    std::optional<qint64> count(const QStringList& files)
     {
         return run("com.example.wordcount", "count", files).integer();
     }

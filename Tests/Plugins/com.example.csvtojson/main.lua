@@ -10,6 +10,15 @@ local function freePath(csvPath)
     return path
 end
 
+-- Other files may be selected beside them.
+local function tablesAmong(paths)
+    local tables = {}
+    for _, path in ipairs(paths) do
+        if app.path.hasExtension(path, "csv") then tables[#tables + 1] = path end
+    end
+    return tables
+end
+
 function CsvToJson:init()
     self:registerHandler("convert", self.convert)
 end
@@ -18,7 +27,7 @@ end
 function CsvToJson:convert(context)
     local options = { header = true, delimiter = app.settings.get("delimiter", ",") }
     local paths, names = {}, {}
-    for index, csvPath in ipairs(context.selectedFiles) do
+    for index, csvPath in ipairs(tablesAmong(context.selectedFiles)) do
         local rows, failure = app.csv.parseFile(csvPath, options)
         if not rows then
             error(app.path.basename(csvPath) .. ": " .. failure.message, 0)

@@ -1,9 +1,10 @@
 local MergePdf = Plugin:extend()
 
-local function inOrderOfNames(paths)
+-- Other files may be selected beside them.
+local function documentsByName(paths)
     local sorted = {}
-    for index, path in ipairs(paths) do
-        sorted[index] = path
+    for _, path in ipairs(paths) do
+        if app.path.hasExtension(path, "pdf") then sorted[#sorted + 1] = path end
     end
     table.sort(sorted, function(a, b) return app.path.basename(a) < app.path.basename(b) end)
     return sorted
@@ -15,7 +16,7 @@ end
 
 -- Answers the new path, or nothing when the user cancels.
 function MergePdf:merge(context)
-    local paths = inOrderOfNames(context.selectedFiles)
+    local paths = documentsByName(context.selectedFiles)
     local output = app.dialog.saveFile {
         title = _PLUGIN_METADATA.name,
         directory = app.path.dirname(paths[1]),

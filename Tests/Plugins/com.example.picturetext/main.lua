@@ -2,6 +2,17 @@ local PictureText = Plugin:extend()
 
 local text = app.i18n.t
 
+local pictureTypes = { png = true, jpg = true, jpeg = true, gif = true, bmp = true, tif = true, tiff = true, webp = true }
+
+-- Other files may be selected beside them.
+local function picturesAmong(paths)
+    local pictures = {}
+    for _, path in ipairs(paths) do
+        if pictureTypes[app.path.extension(path):lower()] then pictures[#pictures + 1] = path end
+    end
+    return pictures
+end
+
 function PictureText:init()
     self:registerHandler("copy", self.copy)
 end
@@ -9,7 +20,7 @@ end
 -- Puts the text of all selected pictures on the clipboard, line by line.
 function PictureText:copy(context)
     local lines = {}
-    for _, path in ipairs(context.selectedFiles) do
+    for _, path in ipairs(picturesAmong(context.selectedFiles)) do
         local found, failure = app.ocr.recognize(path)
         if not found then
             error(failure.message, 0)

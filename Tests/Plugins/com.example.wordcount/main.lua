@@ -25,6 +25,17 @@ local units = {
     },
 }
 
+-- Whatever else is selected beside them has no words.
+local function textsAmong(paths)
+    local texts = {}
+    for _, path in ipairs(paths) do
+        if app.path.hasExtension(path, "txt") or app.path.hasExtension(path, "md") then
+            texts[#texts + 1] = path
+        end
+    end
+    return texts
+end
+
 local function read(path)
     local file = assert(io.open(path, "rb"))
     local content = file:read("*a")
@@ -62,7 +73,7 @@ function WordCount:count(context)
     if not unit then
         return
     end
-    local files = context.selectedFiles
+    local files = textsAmong(context.selectedFiles)
     local panel = app.progress.create {
         title = _PLUGIN_METADATA.name,
         message = text("counting"),
