@@ -157,6 +157,7 @@ public:
         addPlaces(standardPlaces(), inReach);
         m_disks = addPlaces(disks, inReach);
         leaveFilesAlone();
+        selectNothingInsteadOfWhatGoes();
         addHiddenFilesKeys();
         showToolkitOnlyWhatAnswers();
         auto folders = beginnings(panel, owner, disks);
@@ -171,8 +172,11 @@ public:
             setNameFilter(
                 "*." + panel.allowedTypes.join(" *.") + " (" + m_patterns.join(u' ') + ')');
         }
-        if (inReach.contains(QFileInfo(panel.selectedPath).path()))
+        if (!panel.selectedPath.isEmpty()
+            && inReach.contains(QFileInfo(panel.selectedPath).path())) {
             selectFile(panel.selectedPath);
+            fileViews().first()->setCurrentIndex(model()->index(panel.selectedPath));
+        }
         if (panel.kind == FilePanel::Kind::SaveFile) {
             setDefaultSuffix(panel.allowedTypes.value(0));
             // A name may hold a date or a title, but no folders.
@@ -185,6 +189,11 @@ public:
                 view->setSelectionMode(QAbstractItemView::ExtendedSelection);
         }
         connect(this, &QFileDialog::directoryEntered, this, &Window::takeFolder);
+        connect(model(), &QFileSystemModel::rootPathChanged, this, [this] {
+            // It names something in the folder before.
+            if (acceptMode() == AcceptOpen)
+                nameField()->setText({});
+        });
     }
 
     const QStringList& chosenPaths() const { return m_chosen; }
@@ -208,16 +217,13 @@ protected:
             return refuse(
                 FileError::fromSystem(FileError::Access::Reading, ETIMEDOUT, m_silentPlace).text());
         }
-        // While a path is typed the toolkit may select the folders above it, and would answer them.
-        if (nameField()->text().contains('/'))
-            fileViews().first()->clearSelection();
-        if (fileMode() == ExistingFiles)
-            deselectFoldersAmongFiles();
         auto paths = pathsInQuestion();
+        if (paths.isEmpty())
+            return;
         if (acceptMode() == AcceptSave) {
-            completeName(paths.value(0));
+            completeName(paths.first());
             paths = pathsInQuestion();
-            const QFileInfo file(paths.value(0));
+            const QFileInfo file(paths.first());
             try {
                 // Any path can be typed, too.
                 Files::requireFolder(file.path());
@@ -231,14 +237,14 @@ protected:
         } else if (const auto problem = problemWith(paths)) {
             return refuse(*problem);
         }
+        const bool isWayUp = nameField()->text() == "..";
+        if ((fileMode() != Directory || isWayUp) && QFileInfo(paths.first()).isDir()) {
+            if (selectedRows().isEmpty())
+                nameField()->setText({});
+            return setDirectory(paths.first());
+        }
         m_chosen = paths;
-        if (paths == selectedFiles())
-            return QFileDialog::accept();
-        // The toolkit has misread the name.
-        if (fileMode() == Directory || !QFileInfo(paths.first()).isDir())
-            return QDialog::accept();
-        setDirectory(paths.first());
-        nameField()->clear();
+        QDialog::accept();
     }
 
     void done(int result) override
@@ -257,26 +263,46 @@ protected:
     }
 
 private:
-    /// What is selected or else typed. Of a name with quotation marks the toolkit takes only what
-    /// stands between them.
+    QModelIndexList selectedRows() const
+    {
+        return fileViews().first()->selectionModel()->selectedRows();
+    }
+
+    /// What is selected or else typed, whichever came last: typing ends the selection. The toolkit
+    /// reads names in its own ways.
     QStringList pathsInQuestion()
     {
+        QStringList paths;
+        for (const auto& row : selectedRows())
+            paths.append(model()->filePath(row));
+        // Without a name the folder that is shown is meant.
         const auto typed = nameField()->text();
-        if (!typed.contains('"') || fileViews().first()->selectionModel()->hasSelection())
-            return selectedFiles();
-        const auto pathOf = [this](const QString& name) {
-            return directory().absoluteFilePath(expandingTilde(name));
-        };
+        if (paths.isEmpty() && (fileMode() == Directory || !typed.isEmpty())) {
+            for (const auto& name : typedNames(typed))
+                paths.append(pathOf(name));
+        }
+        const auto isFolder = [](const QString& path) { return QFileInfo(path).isDir(); };
+        if (fileMode() == ExistingFiles && !std::ranges::all_of(paths, isFolder))
+            paths.removeIf(isFolder);
+        return paths;
+    }
+
+    QString pathOf(const QString& typed) const
+    {
+        const auto path = expandingTilde(typed);
+        return QDir::cleanPath(path.startsWith('/') ? path : model()->rootPath() + '/' + path);
+    }
+
+    QStringList typedNames(const QString& typed)
+    {
         const auto isThere
             = [&](const QString& name) { return answers(name) && QFileInfo::exists(pathOf(name)); };
-        QStringList names { typed };
-        if (acceptMode() == AcceptOpen && !isThere(typed)) {
+        if (acceptMode() == AcceptOpen && typed.contains('"') && !isThere(typed)) {
             const auto quoted = quotedNames(typed);
             if (!quoted.isEmpty() && std::ranges::all_of(quoted, isThere))
-                names = quoted;
+                return quoted;
         }
-        std::ranges::transform(names, names.begin(), pathOf);
-        return names;
+        return { typed };
     }
 
     /// Several names are typed as "this" "and that", and a path may have been copied with its
@@ -335,21 +361,6 @@ private:
         return true;
     }
 
-    /// The toolkit would open the first one and forget the files.
-    void deselectFoldersAmongFiles()
-    {
-        auto* selection = fileViews().first()->selectionModel();
-        const auto rows = selection->selectedRows();
-        auto folders = rows;
-        folders.removeIf([](const QModelIndex& row) {
-            return !QFileInfo(row.data(QFileSystemModel::FilePathRole).toString()).isDir();
-        });
-        if (folders.size() == rows.size())
-            return;
-        for (const auto& folder : std::as_const(folders))
-            selection->select(folder, QItemSelectionModel::Deselect | QItemSelectionModel::Rows);
-    }
-
     /// The "2" of "Report 1.2" is none where all names end in "pdf", but "tar.gz" is one.
     QString withoutEnding(const QString& name) const
     {
@@ -361,8 +372,7 @@ private:
         return ending.isEmpty() ? name : name.chopped(ending.size() + 1);
     }
 
-    /// Qt adds the ending only to names without a dot, and `selectFile` passes over a name that is
-    /// being typed.
+    /// `selectFile` passes over a name that is being typed.
     void completeName(const QString& path)
     {
         const QFileInfo file(path);
@@ -386,6 +396,8 @@ private:
         return findChild<QDialogButtonBox*>()->button(
             acceptMode() == AcceptSave ? QDialogButtonBox::Save : QDialogButtonBox::Open);
     }
+
+    QFileSystemModel* model() const { return findChild<QFileSystemModel*>(); }
 
     QLineEdit* nameField() const { return findChild<QLineEdit*>("fileNameEdit"); }
 
@@ -447,6 +459,18 @@ private:
             view->setDragDropMode(QAbstractItemView::DragOnly);
     }
 
+    /// When another program removes or renames what is selected, the lists would select the next
+    /// item. They find nothing to replace once the selection itself has heard of it.
+    void selectNothingInsteadOfWhatGoes()
+    {
+        const auto* signal = SIGNAL(rowsAboutToBeRemoved(QModelIndex, int, int));
+        const auto* slot = SLOT(rowsAboutToBeRemoved(QModelIndex, int, int));
+        for (auto* view : fileViews()) {
+            disconnect(model(), signal, view, slot);
+            connect(model(), signal, view, slot);
+        }
+    }
+
     /// Those of the file managers. The toolkit has the command only in the menu of a right click.
     void addHiddenFilesKeys()
     {
@@ -463,21 +487,14 @@ private:
         auto* name = nameField();
         name->disconnect(SIGNAL(textChanged(QString)), this);
         connect(name, &QLineEdit::textChanged, this, [this](const QString& text) {
+            if (nameField()->isModified())
+                fileViews().first()->clearSelection();
             // It also looks at what stands between quotation marks.
             const auto names = text.split('"');
-            if (!std::ranges::all_of(names, [this](const auto& name) { return answers(name); }))
-                return;
-            // And would select that.
-            const bool isMisread = names.size() > 1;
-            // On a busy machine the panel may seem to lack the keys while somebody types. Then the
-            // toolkit would write the name of each folder that it selects over the path.
-            const bool isTyped = isVisible() && focusWidget() == nameField();
-            if (!isMisread && (!isTyped || nameField()->hasFocus()))
-                QMetaObject::invokeMethod(this, "_q_autoCompleteFileName", Q_ARG(QString, text));
-            else if (isTyped)
-                fileViews().first()->clearSelection();
-            QMetaObject::invokeMethod(this, "_q_updateOkButton");
-            if (isMisread)
+            if (std::ranges::all_of(names, [this](const auto& name) { return answers(name); }))
+                QMetaObject::invokeMethod(this, "_q_updateOkButton");
+            // It knows neither hidden names nor those with quotation marks.
+            if (!text.isEmpty())
                 acceptButton()->setEnabled(true);
         });
         connect(name, &QLineEdit::textEdited, this,
@@ -491,7 +508,7 @@ private:
 
     bool answers(const QString& typed, std::chrono::milliseconds longestLook = 1s)
     {
-        const auto path = directory().absoluteFilePath(expandingTilde(typed));
+        const auto path = pathOf(typed);
         if (!m_silentPlace.isEmpty() && (path + '/').startsWith(m_silentPlace + '/'))
             return false;
         if (answerWithin(longestLook, [path] { return QFileInfo::exists(path); }))

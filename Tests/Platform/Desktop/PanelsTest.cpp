@@ -29,6 +29,7 @@
 #include <QTemporaryDir>
 #include <QTest>
 #include <QTimer>
+#include <QToolButton>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <thread>
@@ -277,14 +278,84 @@ private Q_SLOTS:
         QCOMPARE(name->hasFocus(), !seemsInactive);
         QTest::keyClicks(name, m_folder.filePath("b"));
         QCOMPARE(name->text(), m_folder.filePath("b"));
-        if (!seemsInactive) {
-            // The toolkit does this now and then.
-            const auto* list = panel->findChild<QAbstractItemView*>("listView");
-            list->selectionModel()->select(list->rootIndex().parent(),
-                QItemSelectionModel::Select | QItemSelectionModel::Rows);
-        }
         QTest::keyClick(name, Qt::Key_Return);
         QCOMPARE(chosen, QStringList(m_folder.filePath("b")));
+    }
+
+    void whatCameLastIsChosen()
+    {
+        const QTemporaryDir folder;
+        const auto path = [&](const QString& name) { return folder.filePath(name); };
+        for (const auto& name : { "a", "a/inner", "b", "c", ".hidden" })
+            QVERIFY(QDir(folder.path()).mkdir(name));
+        QWidget owner;
+        owner.show();
+        QStringList chosen;
+        QFileDialog* panel = nullptr;
+        QAbstractItemView* list = nullptr;
+        QLineEdit* name = nullptr;
+        const auto open = [&](const QString& directory) {
+            chosen.clear();
+            FilePanel { .kind = FilePanel::Kind::ChooseFolder, .directory = directory }.choose(
+                &owner, [&](const QStringList& paths) { chosen = paths; });
+            panel = openWindow<QFileDialog>();
+            list = panel->findChild<QAbstractItemView*>("treeView");
+            name = panel->findChild<QLineEdit*>();
+            QTRY_VERIFY(name->hasFocus());
+        };
+        const auto select = [&](const QString& item) {
+            list->setFocus();
+            QTRY_VERIFY(list->hasFocus());
+            const auto rows = [&] {
+                return list->model()->match(list->model()->index(0, 0, list->rootIndex()),
+                    Qt::DisplayRole, item, 1, Qt::MatchExactly);
+            };
+            QTRY_VERIFY(!rows().isEmpty());
+            list->setCurrentIndex(rows().first());
+            QCOMPARE(name->text(), item);
+        };
+        const auto type = [&](const QString& text) {
+            name->setFocus();
+            QTRY_VERIFY(name->hasFocus());
+            name->selectAll();
+            QTest::keyClicks(name, text);
+        };
+        const auto agree = [&] {
+            panel->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open)->click();
+        };
+
+        open(folder.path());
+        select("a");
+        type("b/");
+        agree();
+        QCOMPARE(chosen, QStringList(path("b")));
+
+        open(folder.path());
+        type("b");
+        select("c");
+        agree();
+        QCOMPARE(chosen, QStringList(path("c")));
+
+        open(folder.path());
+        type(".hidden");
+        agree();
+        QCOMPARE(chosen, QStringList(path(".hidden")));
+
+        // The folder above, and not one in it that is called like the selected one.
+        open(path("a"));
+        select("inner");
+        panel->findChild<QToolButton*>("toParentButton")->click();
+        QCOMPARE(name->text(), "");
+        agree();
+        QCOMPARE(chosen, QStringList(folder.path()));
+
+        // Not the one beside a folder that another program renames.
+        open(folder.path());
+        select("b");
+        QVERIFY(QDir(folder.path()).rename("b", "d"));
+        QTRY_VERIFY(!list->selectionModel()->hasSelection());
+        QCOMPARE(name->text(), "b");
+        panel->reject();
     }
 
     void quotationMarksBelongToNames()
@@ -362,8 +433,7 @@ private Q_SLOTS:
         constexpr int files = 1000;
         for (int number = 0; number < files; ++number)
             QVERIFY(QFile(folder.filePath(QString::number(number))).open(QIODevice::WriteOnly));
-        const auto back
-            = qScopeGuard([before = QDir::currentPath()] { QDir::setCurrent(before); });
+        const auto back = qScopeGuard([before = QDir::currentPath()] { QDir::setCurrent(before); });
         QDir::setCurrent(folder.path());
         QWidget owner;
         owner.show();
