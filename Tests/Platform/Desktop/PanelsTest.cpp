@@ -358,6 +358,23 @@ private Q_SLOTS:
         panel->reject();
     }
 
+    /// As when a plugin was dropped on the list of plugins.
+    void whatIsSelectedFromTheStartNeedsOnlyReturn()
+    {
+        QWidget owner;
+        owner.show();
+        for (const auto& name : { "a", "photo.jpeg" }) {
+            QStringList chosen;
+            FilePanel {
+                .selectedPath = m_folder.filePath(name),
+                .allowedTypes = { "jpg" },
+                .countsAsFile = [](const QString& folder) { return folder.endsWith("/a"); }
+            }.choose(&owner, [&](const QStringList& paths) { chosen = paths; });
+            QTest::keyClick(openWindow<QFileDialog>()->findChild<QLineEdit*>(), Qt::Key_Return);
+            QCOMPARE(chosen, QStringList(m_folder.filePath(name)));
+        }
+    }
+
     void quotationMarksBelongToNames()
     {
         const QTemporaryDir folder;
