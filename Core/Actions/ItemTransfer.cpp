@@ -124,8 +124,10 @@ void ItemTransfer::transferAll()
             m_item, m_sources, [this](const QString& source) { transfer(source); },
             [this](const QStringList& paths) { transferAsRoot(paths); }, beforeQuestion);
     } catch (const MenuActionError& error) {
-        // Who only wants the window out of the way may not know that closing it ends the work.
-        if (error.reason != MenuActionError::Cancelled || !m_progress || !m_progress->isCancelled())
+        // Who only wants the window out of the way may not know that closing it ends the work, and
+        // who declines the administrator's rights for one item, that the others are done.
+        const bool isTold = m_progress ? m_progress->isCancelled() : !m_created.isEmpty();
+        if (error.reason != MenuActionError::Cancelled || !isTold)
             throw;
         throw MenuActionError(MenuActionError::Cancelled,
             localized("已停止，完成了 %d / %d 项。", m_created.size(), m_sources.size()));

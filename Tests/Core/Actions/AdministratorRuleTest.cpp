@@ -162,6 +162,19 @@ private Q_SLOTS:
         QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
 
+    /// Otherwise people copy all of them once more.
+    void whoDeclinesTheRightsIsToldWhatIsDone()
+    {
+        ActionRunner actions;
+        const auto closed = actions.file("a");
+        QFile(closed).setPermissions({});
+        const auto item = copyTo(actions.folder("target"), "user");
+        actions.alerts.answerNext("取消");
+        QVERIFY(actions.run(item, { closed, actions.file("b"), actions.file("c") }));
+        QCOMPARE(actions.names(*item.targetPath), "b c");
+        QCOMPARE(actions.notifications.posted().last().body, "已停止，完成了 2 / 3 项。");
+    }
+
     void otherFailuresAreTold_data()
     {
         QTest::addColumn<QString>("answer");
