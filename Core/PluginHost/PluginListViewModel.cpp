@@ -256,7 +256,7 @@ void PluginListViewModel::reselect(const QString& pluginId)
 
 PluginListViewModel::Items PluginListViewModel::filtered() const
 {
-    const auto keyword = m_currentKeyword.toLower();
+    const auto keyword = m_currentKeyword.trimmed().toLower();
     Items items;
     std::ranges::copy_if(m_allItems, std::back_inserter(items), [&](const Item& item) {
         return belongsTo(m_currentCategory, *item) && isFound(*item, keyword);

@@ -361,7 +361,7 @@ private Q_SLOTS:
         model.loadAllPlugins();
         QTRY_COMPARE(status(), "未安装 1.0.0");
         QCOMPARE(ids(PluginDisplayCategory::All), "tool other");
-        QCOMPARE(ids(PluginDisplayCategory::All, "WIDE"), "other");
+        QCOMPARE(ids(PluginDisplayCategory::All, " WIDE "), "other");
         QCOMPARE(ids(PluginDisplayCategory::Image), "tool");
         QCOMPARE(ids(PluginDisplayCategory::Installed), "");
         QCOMPARE(model.itemCount(PluginDisplayCategory::All), 2);
