@@ -288,12 +288,18 @@ private:
     {
         if (!code)
             return nullptr;
+        // The keys of an alternate follow from those of its item; somebody has chosen the others.
+        const MenuEntry* alternate = nullptr;
         for (const auto& [action, entry] : m_entries) {
-            if (entry->enabled && held == (entry->modifiers & KeyCodes::allModifiers)
-                && KeyboardShortcut::keyCodeOf(entry->keyEquivalent) == code)
+            if (!entry->enabled || held != (entry->modifiers & KeyCodes::allModifiers)
+                || KeyboardShortcut::keyCodeOf(entry->keyEquivalent) != code)
+                continue;
+            if (!entry->isAlternate)
                 return entry;
+            if (!alternate)
+                alternate = entry;
         }
-        return nullptr;
+        return alternate;
     }
 
     QMenu m_menu;

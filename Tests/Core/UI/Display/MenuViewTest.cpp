@@ -54,6 +54,14 @@ private Q_SLOTS:
             { .title = "With Shift",
                 .keyEquivalent = "1",
                 .modifiers = KeyCodes::Command | KeyCodes::Shift },
+            { .title = "Clean up", .keyEquivalent = "u" },
+            { .title = "Clean up as root",
+                .keyEquivalent = "u",
+                .modifiers = KeyCodes::Command | KeyCodes::Option,
+                .isAlternate = true },
+            { .title = "Uploads",
+                .keyEquivalent = "u",
+                .modifiers = KeyCodes::Command | KeyCodes::Option },
         };
     }
 
@@ -136,6 +144,8 @@ private Q_SLOTS:
         QTest::newRow("usual") << QList<quint32> { command, 'k' } << "R&D\tnotes";
         QTest::newRow("alternate")
             << QList<quint32> { symbol(KeyCodes::Option), command, 'k' } << "As root";
+        QTest::newRow("alternate whose keys another entry has")
+            << QList<quint32> { symbol(KeyCodes::Option), command, 'u' } << "Uploads";
         QTest::newRow("with a digit")
             << QList<quint32> { command, symbol(KeyCodes::Shift), '1' } << "With Shift";
     }
@@ -163,7 +173,7 @@ private Q_SLOTS:
                 haveKeys.append(!action->shortcut().isEmpty());
             press({ 0xff1b });
         });
-        QCOMPARE(haveKeys, QList<bool>({ true, true, false, true, false }));
+        QCOMPARE(haveKeys, QList<bool>({ true, true, false, true, true, true, true, false }));
     }
 
 private:
