@@ -43,6 +43,13 @@ public:
         m_reasons.insert(error ? error->systemError : 0, errorText(m_last));
     }
 
+    /// What the user has left as it is. By itself that is no failure.
+    void addDeclined(const QStringList& paths)
+    {
+        if (!m_items.isEmpty())
+            m_items.append(paths);
+    }
+
     std::exception_ptr asOne() const
     {
         if (m_items.isEmpty() || !m_isOfSeveral)
@@ -123,6 +130,8 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
         known.requireSame();
         asRoot(refused);
     });
+    if (isHelperMissing(retried.error()))
+        failures.addDeclined(refused);
     throwFailure(failures.asOne(), retried.error());
 }
 
