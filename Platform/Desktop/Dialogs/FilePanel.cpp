@@ -32,6 +32,8 @@
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QMimeDatabase>
+#include <QMouseEvent>
+#include <QPointer>
 #include <QPushButton>
 #include <QShortcut>
 #include <QSplitter>
@@ -247,6 +249,23 @@ protected:
         QDialog::accept();
     }
 
+    /// A click beside the names that complete the typed one only closes them, but is meant for what
+    /// lies there.
+    bool eventFilter(QObject* watched, QEvent* event) override
+    {
+        auto* names = qobject_cast<QWidget*>(watched);
+        if (names && event->type() == QEvent::MouseButtonPress) {
+            const auto& click = *static_cast<QMouseEvent*>(event);
+            if (click.button() == Qt::LeftButton
+                && !names->rect().contains(click.position().toPoint())) {
+                names->hide();
+                clickAt(click.globalPosition());
+                return true;
+            }
+        }
+        return QFileDialog::eventFilter(watched, event);
+    }
+
     void done(int result) override
     {
         // The names that complete the typed one may still be shown: a screen reader passes Return
@@ -263,6 +282,25 @@ protected:
     }
 
 private:
+    void clickAt(const QPointF& place)
+    {
+        const QPointer widget = QApplication::widgetAt(place.toPoint());
+        // The name of a selected row comes into the field only when that has lost the keys.
+        auto* clicked = widget.data();
+        while (clicked && !(clicked->focusPolicy() & Qt::ClickFocus))
+            clicked = clicked->parentWidget();
+        if (clicked && clicked->window() == this)
+            clicked->setFocus(Qt::MouseFocusReason);
+        for (const auto type : { QEvent::MouseButtonPress, QEvent::MouseButtonRelease }) {
+            if (!widget || widget->window() != this)
+                return;
+            const auto held = type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton;
+            QMouseEvent event(
+                type, widget->mapFromGlobal(place), place, Qt::LeftButton, held, Qt::NoModifier);
+            QCoreApplication::sendEvent(widget, &event);
+        }
+    }
+
     QModelIndexList selectedRows() const
     {
         return fileViews().first()->selectionModel()->selectedRows();
@@ -486,6 +524,9 @@ private:
     {
         auto* name = nameField();
         name->disconnect(SIGNAL(textChanged(QString)), this);
+        name->completer()->popup()->installEventFilter(this);
+        // Under Wayland the toolkit would pass a click beside them on once more.
+        name->completer()->popup()->setAttribute(Qt::WA_NoMouseReplay);
         connect(name, &QLineEdit::textChanged, this, [this](const QString& text) {
             if (nameField()->isModified())
                 fileViews().first()->clearSelection();
@@ -499,7 +540,10 @@ private:
         });
         connect(name, &QLineEdit::textEdited, this,
             [this, name, completer = name->completer()](const QString& text) {
-                const auto isShown = answers(text);
+                // A click ends a word that is being composed. Its proposals would catch the rest of
+                // the click on the button.
+                const auto isShown
+                    = QGuiApplication::mouseButtons() == Qt::NoButton && answers(text);
                 if (!isShown)
                     completer->popup()->hide();
                 name->setCompleter(isShown ? completer : nullptr);

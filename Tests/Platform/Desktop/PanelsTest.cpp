@@ -578,6 +578,36 @@ private Q_SLOTS:
         QVERIFY(!QApplication::activePopupWidget());
     }
 
+    void clicksBesideProposedNamesCount()
+    {
+        QWidget owner;
+        owner.show();
+        QStringList chosen;
+        FilePanel { .kind = FilePanel::Kind::ChooseFolder, .directory = m_folder.path() }.choose(
+            &owner, [&](const QStringList& paths) { chosen = paths; });
+        auto* panel = openWindow<QFileDialog>();
+        auto* name = panel->findChild<QLineEdit*>();
+        const auto typeAndClick = [&](const QWidget* widget, const QPoint& place) {
+            name->setFocus();
+            QTRY_VERIFY(name->hasFocus());
+            name->selectAll();
+            QTest::keyClicks(name, "a");
+            QTRY_VERIFY(QApplication::activePopupWidget());
+            auto* names = QApplication::activePopupWidget();
+            QTest::mouseClick(
+                names, Qt::LeftButton, {}, names->mapFromGlobal(widget->mapToGlobal(place)));
+        };
+        auto* list = panel->findChild<QAbstractItemView*>("treeView");
+        QTRY_COMPARE(list->model()->rowCount(list->rootIndex()), 2);
+        const auto row = list->model()->match(
+            list->model()->index(0, 0, list->rootIndex()), Qt::DisplayRole, "b");
+        typeAndClick(list->viewport(), list->visualRect(row.value(0)).center());
+        QCOMPARE(name->text(), "b");
+        const auto* button = panel->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open);
+        typeAndClick(button, button->rect().center());
+        QCOMPARE(chosen, QStringList(m_folder.filePath("a")));
+    }
+
     void progressLeavesOpenMenusToTheUser()
     {
         QMenu menu;
