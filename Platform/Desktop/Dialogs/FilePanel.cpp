@@ -306,6 +306,17 @@ private:
         return fileViews().first()->selectionModel()->selectedRows();
     }
 
+    /// The toolkit writes one itself. Assistive technology puts in any text, and that doesn't count
+    /// as typed.
+    bool isNameOfSelection(const QString& text) const
+    {
+        return std::ranges::all_of(selectedRows(), [&](const QModelIndex& row) {
+            const auto name = row.data().toString();
+            const bool isLeftOut = fileMode() != Directory && model()->isDir(row);
+            return isLeftOut || text == name || text.contains('"' + name + '"');
+        });
+    }
+
     /// What is selected or else typed, whichever came last: typing ends the selection. The toolkit
     /// reads names in its own ways.
     QStringList pathsInQuestion()
@@ -528,7 +539,7 @@ private:
         // Under Wayland the toolkit would pass a click beside them on once more.
         name->completer()->popup()->setAttribute(Qt::WA_NoMouseReplay);
         connect(name, &QLineEdit::textChanged, this, [this](const QString& text) {
-            if (nameField()->isModified())
+            if (nameField()->isModified() || !isNameOfSelection(text))
                 fileViews().first()->clearSelection();
             // It also looks at what stands between quotation marks.
             const auto names = text.split('"');

@@ -337,6 +337,13 @@ private Q_SLOTS:
         QCOMPARE(chosen, QStringList(path("c")));
 
         open(folder.path());
+        select("b");
+        // As assistive technology does.
+        name->setText("c");
+        agree();
+        QCOMPARE(chosen, QStringList(path("c")));
+
+        open(folder.path());
         type(".hidden");
         agree();
         QCOMPARE(chosen, QStringList(path(".hidden")));
