@@ -141,11 +141,12 @@ void NumberSlider::showNumber()
     QToolTip::showText(mapToGlobal(QPoint(handle, height() / 2)), shownNumber(m_number), this);
 }
 
-Stepper::Stepper(NumberRange range, double step, double number, QLineEdit& field)
+Stepper::Stepper(NumberRange range, double step, QLineEdit& field)
     : m_range(range)
     , m_step(step)
-    , m_number(std::clamp(number, range.minimum, range.maximum))
 {
+    follow(field.text());
+    connect(&field, &QLineEdit::textChanged, this, &Stepper::follow);
     setFixedSize(20, 28);
     setAttribute(Qt::WA_Hover);
     field.setProperty(accessibleRoleProperty, QAccessible::SpinBox);
@@ -156,9 +157,10 @@ Stepper::Stepper(NumberRange range, double step, double number, QLineEdit& field
     });
 }
 
-void Stepper::setNumber(double number)
+void Stepper::follow(const QString& text)
 {
-    m_number = std::clamp(number, m_range.minimum, m_range.maximum);
+    m_number = std::clamp(
+        writtenNumber(text).value_or(m_range.minimum), m_range.minimum, m_range.maximum);
     update();
 }
 
@@ -177,9 +179,6 @@ bool Stepper::eventFilter(QObject* field, QEvent* event)
     const auto key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
     if (key != Qt::Key_Up && key != Qt::Key_Down)
         return QWidget::eventFilter(field, event);
-    // Counts on from what has been typed.
-    if (const auto typed = writtenNumber(text.text()))
-        setNumber(*typed);
     move(key == Qt::Key_Up ? 1 : -1);
     text.selectAll();
     QAccessibleValueChangeEvent change(&text, m_number);

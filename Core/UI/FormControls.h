@@ -50,13 +50,11 @@ private:
     double m_number;
 };
 
-/// Two arrows for the mouse that count up and down. Their field does the same by the arrow keys.
+/// Two arrows for the mouse that count up and down from what stands in their field, which does the
+/// same by the arrow keys.
 class Stepper : public QWidget {
 public:
-    Stepper(NumberRange range, double step, double number, QLineEdit& field);
-
-    /// Tells nobody.
-    void setNumber(double number);
+    Stepper(NumberRange range, double step, QLineEdit& field);
 
     std::function<void(double number)> onChange;
 
@@ -68,6 +66,7 @@ protected:
     void mouseReleaseEvent(QMouseEvent* event) override;
 
 private:
+    void follow(const QString& text);
     void move(int steps);
 
     const NumberRange m_range;

@@ -431,7 +431,7 @@ private:
     NumberSlider* m_slider;
 };
 
-/// A number beside arrows that count from a value of their own.
+/// A number beside arrows.
 class StepperField : public FormField {
 public:
     explicit StepperField(const FormFieldDescription& description)
@@ -440,11 +440,10 @@ public:
     {
         addCaption(*description.label);
         const auto limits = range(description);
-        const auto initial = description.number("default").value_or(limits.minimum);
         const auto step = description.number("step").value_or(1);
-        m_number->setNumber(initial);
+        m_number->setNumber(description.number("default").value_or(limits.minimum));
         m_number->setFixedWidth(80);
-        auto* stepper = new Stepper(limits, step > 0 ? step : 1, initial, *m_number);
+        auto* stepper = new Stepper(limits, step > 0 ? step : 1, *m_number);
         stepper->onChange = [this](double number) { m_number->setNumber(number); };
 
         auto* row = makeRow();

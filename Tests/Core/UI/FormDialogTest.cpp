@@ -167,13 +167,13 @@ private Q_SLOTS:
         row("most below least", R"("type": "slider", "min": 10, "max": 5)", "10.0",
             press(Qt::Key_End), "10.0");
         row(
-            "stepper counts from its own value", R"("type": "stepper", "default": 5)", "5.0",
+            "arrows count on from what was typed", R"("type": "stepper", "default": 5)", "5.0",
             [](const Form& form) {
                 replaceText(control<QLineEdit>(form), "50");
                 auto* arrows = control(form)->parentWidget()->findChildren<QWidget*>().last();
                 QTest::mouseClick(arrows, Qt::LeftButton, {}, { 10, 5 });
             },
-            "6.0");
+            "51.0");
         row(
             "keys count on from what was typed", R"("type": "stepper", "default": 5)", "5.0",
             [](const Form& form) {

@@ -161,9 +161,12 @@ Act choose(const QString& box, const QString& title)
     };
 }
 
-Act step(const QString& count, Qt::Key key)
+Act typeAndStep(const QString& count, const QString& number, Qt::Key key)
 {
-    return [=](QWidget& inspector) { QTest::keyClick(&control<QLineEdit>(inspector, count), key); };
+    return [=](QWidget& inspector) {
+        type(count, number)(inspector);
+        QTest::keyClick(&control<QLineEdit>(inspector, count), key);
+    };
 }
 
 Act record(Qt::Key key, Qt::KeyboardModifiers held)
@@ -327,7 +330,9 @@ private Q_SLOTS:
         row("min_files", type("文件 最少选中：", "5000"), "5000");
         row("max_files", type("文件 最多选中：", "-3"), "0");
         row("min_folders", type("目录 最少选中：", "word"), "0");
-        row("max_folders", step("目录 最多选中：", Qt::Key_Up), "3");
+        row("max_folders", typeAndStep("目录 最多选中：", "5", Qt::Key_Down), "4");
+        // The number that was stored before.
+        row("max_folders", typeAndStep("目录 最多选中：", "1", Qt::Key_Up), "2");
         tab = "执行";
         row("exec_privilege", choose("权限", "每次询问"), "ask");
         row("require_confirm", click("需要确认"), "1");

@@ -187,26 +187,25 @@ void SelectionRules::addCountRow(const QString& caption, int MenuItem::*field)
     count->setFont(Appearance::font(12));
     count->setFixedWidth(64);
     count->setAccessibleName(m_fields.heading + ' ' + caption);
-    auto* stepper = new Stepper({ 0, greatestStep }, 1, 0, *count);
+    auto* stepper = new Stepper({ 0, greatestStep }, 1, *count);
     m_controls << count << stepper;
 
     const bool isMaximum = field == m_fields.maximum;
     if (isMaximum)
         count->setPlaceholderText(localized("无上限"));
-    const auto show = [count, stepper, isMaximum](int number) {
+    const auto show = [count, isMaximum](int number) {
         count->setText(number == 0 && isMaximum ? QString() : QString::number(number));
-        stepper->setNumber(number);
     };
     m_page.follow(field, show);
-    stepper->onChange
-        = [this, field](double number) { m_viewModel->updateAndSave(field, int(number)); };
-    connect(count, &QLineEdit::editingFinished, this, [this, count, field, show] {
-        if (!count->isModified())
-            return;
-        const auto number = int(std::clamp(count->text().toDouble(), 0.0, 1e9));
-        m_viewModel->updateAndSave(field, number);
-        // A word has become a number.
-        show(number);
+    const auto store = [this, field, show](double number) {
+        m_viewModel->updateAndSave(field, int(number));
+        // Even when that is the stored number, something else may stand in the field.
+        show(int(number));
+    };
+    stepper->onChange = store;
+    connect(count, &QLineEdit::editingFinished, this, [count, store] {
+        if (count->isModified())
+            store(std::clamp(count->text().toDouble(), 0.0, 1e9));
     });
 
     auto* row = new QWidget;
