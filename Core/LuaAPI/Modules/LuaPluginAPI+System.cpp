@@ -123,7 +123,8 @@ Disposable observeVolumes(
     const HandleAddress& address, const QString& event, MountedVolumes::Change awaited)
 {
     const auto handler = [=](MountedVolumes::Change change, const QString& folder) {
-        if (change != awaited)
+        // File managers show nothing that is mounted in a hidden folder, either.
+        if (change != awaited || folder.contains("/."))
             return;
         // Of a volume that has gone only the path is left.
         const auto volume = MountedVolumes::shared().description(folder);

@@ -22,10 +22,16 @@ bool isUserMade(const QString& type)
     return type == "fuse" || type == "fuseblk" || type.startsWith("fuse.");
 }
 
+/// An AppImage mounts itself while it runs, each time in another place.
+bool isRunningProgram(const Mount& mount)
+{
+    return isUserMade(mount.type) && mount.path.section('/', -1).startsWith(".mount_");
+}
+
 bool isVolume(const Mount& mount)
 {
     static const QSet<QString> systemTypes { "squashfs", "fuse.gvfsd-fuse", "fuse.portal" };
-    if (systemTypes.contains(mount.type))
+    if (systemTypes.contains(mount.type) || isRunningProgram(mount))
         return false;
     return mount.source.startsWith("/dev/") || isNetworkType(mount.type) || isUserMade(mount.type);
 }

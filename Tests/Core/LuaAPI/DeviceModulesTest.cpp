@@ -16,6 +16,7 @@
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/ScriptedPrivacy.h"
+#include "Tests/Support/ScriptedVolumes.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <atomic>
@@ -365,6 +366,16 @@ private Q_SLOTS:
         QCOMPARE(m_sandbox->result("return (select(2, app.audio.speak('One')).message)"),
             "\"Failed to start speaking\"");
         qputenv("PULSE_SERVER", server);
+    }
+
+    void newDisks()
+    {
+        ScriptedVolumes volumes;
+        m_sandbox->run("app.system.watch('volumeMount', hear)");
+        volumes.mount("/home/anna/.vault/open", {});
+        volumes.mount("/media/anna/STICK", VolumeDescription { "STICK", false });
+        QTRY_COMPARE(m_sandbox->result("return { events[1].name, #events }"), "[\"STICK\",1]");
+        m_sandbox->unload();
     }
 
     void sessionEvents()

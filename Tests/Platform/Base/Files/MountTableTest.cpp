@@ -31,6 +31,10 @@ private Q_SLOTS:
             "23 27 7:0 / /snap/core/1 ro - squashfs /dev/loop0 ro\n"
             "24 27 0:52 / /run/user/1/gvfs rw - fuse.gvfsd-fuse gvfsd-fuse rw\n"
             "25 27 0:53 / /run/user/1/doc rw - fuse.portal portal rw\n") << QStringList();
+        QTest::newRow("running AppImage, and a user's own hidden folder")
+            << QByteArray("43 27 0:54 / /tmp/.mount_kritaAbC123 ro - fuse.krita krita ro\n"
+                          "44 27 0:55 / /home/u/.vault rw - fuse.gocryptfs /home/u/c rw\n")
+            << QStringList { "/home/u/.vault" };
         QTest::newRow("single file")
             << QByteArray("30 27 8:1 /etc/host.conf /etc/passwd rw - ext4 /dev/sda1 rw\n")
             << QStringList();
