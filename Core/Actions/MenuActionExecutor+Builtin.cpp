@@ -182,6 +182,7 @@ QString deletePermanently(const MenuItem& item, const MenuContext& context)
 /// Hides or shows the item as root, by the small program that lies beside the helper.
 void toggleHiddenAsRoot(const QString& path)
 {
+    refuseHidingName(path);
     const auto program = Bundle::main().helperPrograms() + "/chflags";
     const auto flag = isHiddenItem(path) ? QStringLiteral("nohidden") : QStringLiteral("hidden");
     const auto [status, output, errors] = askHelper<&RootHelperProtocol::launchAtPath>(

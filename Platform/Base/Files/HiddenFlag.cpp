@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RegularFile.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/Outcome.h"
 
 #include <cerrno>
@@ -119,6 +120,16 @@ void setHiddenItem(const QString& path, bool hidden)
         [&](HiddenList& list) { set(list, path, hidden); });
 }
 
+void refuseHidingName(const QString& path)
+{
+    const auto name = QFileInfo(path).fileName();
+    // The backups of editors are files.
+    if (!name.startsWith('.') && (!name.endsWith('~') || Files::isFolder(path)))
+        return;
+    throw AppError("HiddenFlag", 1,
+        localized("「%@」因为名称以「.」开头或以「~」结尾而隐藏。要显示它，请把它重命名。", name));
+}
+
 QHash<QString, std::exception_ptr> toggleHiddenItems(const QStringList& paths)
 {
     QMap<QString, QStringList> folders;
@@ -129,8 +140,10 @@ QHash<QString, std::exception_ptr> toggleHiddenItems(const QStringList& paths)
     for (auto folder = folders.begin(); folder != folders.end(); ++folder) {
         const auto toggle = [&](HiddenList& list) {
             for (const auto& path : *folder) {
-                const auto toggled
-                    = Outcome<void>::of([&] { set(list, path, !list.contains(nameOf(path))); });
+                const auto toggled = Outcome<void>::of([&] {
+                    refuseHidingName(path);
+                    set(list, path, !list.contains(nameOf(path)));
+                });
                 if (!toggled)
                     failures.insert(path, toggled.error());
             }

@@ -15,6 +15,10 @@ QList<QByteArray> hiddenItems(const QString& folder);
 /// in it or the item has gone.
 void setHiddenItem(const QString& path, bool hidden);
 
+/// Throws when the name alone hides the item, as a dot at its beginning does: only another name
+/// shows it.
+void refuseHidingName(const QString& path);
+
 /// Hides the items that are seen, and shows the others again. The list of each folder is written
 /// once, since that takes a moment. Answers why some stay as they are.
 QHash<QString, std::exception_ptr> toggleHiddenItems(const QStringList& paths);

@@ -512,6 +512,28 @@ private Q_SLOTS:
             QCOMPARE(Files::contents(actions.path(".hidden")), list);
     }
 
+    void namesThatHideNeedAnother()
+    {
+        ActionRunner actions;
+        const ScriptedHelper helper;
+        const auto dotted = actions.file(".dotted");
+        const auto backup = actions.file("a.txt~");
+        const auto folder = actions.folder("folder~");
+        auto toggle = builtin(BuiltinOperation::toggleHidden);
+        for (const auto& privilege : { ExecPrivilege::user, ExecPrivilege::root }) {
+            toggle.execPrivilege = privilege;
+            actions.alerts.answerNext("好");
+            QVERIFY(!actions.run(toggle, { dotted, backup }));
+        }
+        QCOMPARE(helper.operations(), QStringList());
+        QVERIFY(!Files::exists(actions.path(".hidden")));
+
+        toggle.execPrivilege = ExecPrivilege::user;
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(toggle, { dotted, folder }));
+        QCOMPARE(Files::contents(actions.path(".hidden")), "folder~\n");
+    }
+
     void theHiddenListMayBeALink()
     {
         ActionRunner actions;
