@@ -14,6 +14,7 @@
 #include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
+#include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/OutermostItems.h"
 #include "Platform/Base/Files/PathClaim.h"
@@ -23,6 +24,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/SystemInformation.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <memory>
 #include <QDir>
@@ -169,6 +171,7 @@ void ItemTransfer::transfer(const QString& source)
     if (isThereAlready(source))
         return;
     const auto destination = PathClaim::ofFreeName(m_folder + '/' + QFileInfo(source).fileName());
+    leaveHiddenList(destination->path());
     transferTo(source, destination->path());
     m_created.append(destination->path());
 }
@@ -236,6 +239,7 @@ void ItemTransfer::transferAsRoot(const QStringList& paths)
 void ItemTransfer::askHelperToTransfer(const QStringList& paths)
 {
     const auto planned = plannedDestinations(paths, m_folder);
+    std::ranges::for_each(planned, leaveHiddenList);
     const auto transferred = Outcome<void>::of([&] {
         if (m_kind == Kind::Copy)
             askHelper<&RootHelperProtocol::copyItemsAtPaths>(paths, m_folder, getuid(), getgid());

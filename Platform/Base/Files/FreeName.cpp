@@ -1,6 +1,7 @@
 #include "Platform/Base/Files/FreeName.h"
 
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
 
@@ -62,6 +63,7 @@ QString makeAtFreePath(
     constexpr int mostAttempts = 10;
     for (int attempt = 1;; ++attempt) {
         const auto path = choose();
+        leaveHiddenList(path);
         try {
             make(path);
             return path;

@@ -5,6 +5,7 @@
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Outcome.h"
 
 #include <cerrno>
@@ -128,6 +129,19 @@ void refuseHidingName(const QString& path)
         return;
     throw AppError("HiddenFlag", 1,
         localized("「%@」因为名称以「.」开头或以「~」结尾而隐藏。要显示它，请把它重命名。", name));
+}
+
+void leaveHiddenList(const QString& path)
+{
+    const auto folder = QFileInfo(path).path();
+    const auto name = nameOf(path);
+    if (!hiddenItems(folder).contains(name))
+        return;
+    try {
+        changeList(folder, LastLink::Follow, [&](HiddenList& list) { list.remove(name); });
+    } catch (const FileError& error) {
+        Log::warning("The new item stays hidden: ", error);
+    }
 }
 
 QHash<QString, std::exception_ptr> toggleHiddenItems(const QStringList& paths)

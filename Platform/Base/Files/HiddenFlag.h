@@ -19,6 +19,10 @@ void setHiddenItem(const QString& path, bool hidden);
 /// shows it.
 void refuseHidingName(const QString& path);
 
+/// Takes the name of a new item out of the list, where one that has gone may have left it. To be
+/// called before it is made, since file managers look at once and keep what they have read.
+void leaveHiddenList(const QString& path);
+
 /// Hides the items that are seen, and shows the others again. The list of each folder is written
 /// once, since that takes a moment. Answers why some stay as they are.
 QHash<QString, std::exception_ptr> toggleHiddenItems(const QStringList& paths);

@@ -534,6 +534,21 @@ private Q_SLOTS:
         QCOMPARE(Files::contents(actions.path(".hidden")), "folder~\n");
     }
 
+    /// Those that have gone leave their names in the list.
+    void newItemsAreSeen()
+    {
+        ActionRunner actions;
+        const auto list = actions.file(".hidden", "未命名文件夹\na.txt\nb.txt\nother\n");
+        const auto folder = QFileInfo(list).path();
+        QVERIFY(actions.run(builtin(BuiltinOperation::newFolder)));
+        QVERIFY(actions.run(transfer(ActionType::copyTo, folder), { actions.file("from/a.txt") }));
+        const ScriptedHelper helper;
+        auto asRoot = transfer(ActionType::moveTo, folder);
+        asRoot.execPrivilege = ExecPrivilege::root;
+        QVERIFY(actions.run(asRoot, { actions.file("from/b.txt") }));
+        QCOMPARE(Files::contents(list), "other\n");
+    }
+
     void theHiddenListMayBeALink()
     {
         ActionRunner actions;
