@@ -60,6 +60,12 @@ void sendArrowKeys(QLineEdit& searchField, QListView& list)
     new ArrowKeys(searchField, list);
 }
 
+bool containsWords(const QString& text, const QString& words)
+{
+    return std::ranges::all_of(words.simplified().split(' '),
+        [&](const QString& word) { return text.contains(word, Qt::CaseInsensitive); });
+}
+
 QLabel* makeNothingFound(QListView& list)
 {
     auto* text = new QLabel(localized("没有匹配的项目"));

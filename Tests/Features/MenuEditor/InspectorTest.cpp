@@ -817,6 +817,11 @@ private Q_SLOTS:
                 search(picker, "copy"), press(picker, Qt::Key_Right), press(picker, Qt::Key_Return);
             },
             { "CopyTo" });
+        row("two words in any order",
+            [=](IconGridPicker& picker) {
+                search(picker, "to copy"), press(picker, Qt::Key_Return);
+            },
+            { "CopyTo" });
         row("in the user's language",
             [=](IconGridPicker& picker) {
                 picker.findChild<QLineEdit*>()->setText("复制到"), press(picker, Qt::Key_Return);

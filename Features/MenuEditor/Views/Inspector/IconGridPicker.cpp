@@ -121,9 +121,8 @@ void IconGridPicker::search()
     QList<QStringList> sections;
     for (const auto& category : m_categories) {
         auto fitting = category.icons;
-        fitting.removeIf([&](const QString& name) {
-            return !searchedText(name).contains(wanted, Qt::CaseInsensitive);
-        });
+        fitting.removeIf(
+            [&](const QString& name) { return !containsWords(searchedText(name), wanted); });
         if (!fitting.isEmpty())
             sections << fitting;
     }
