@@ -22,7 +22,7 @@ namespace {
 constexpr int rowHeight = 32;
 constexpr int twoLinesHeight = 44;
 constexpr int pathRole = Qt::UserRole;
-/// What a search looks through: the name, and the one that others may know.
+/// What a search looks through: the name, and those that others may know.
 constexpr int namesRole = Qt::UserRole + 1;
 
 QList<DesktopEntry> shownEntries()
@@ -61,7 +61,9 @@ public:
                 item->setSizeHint({ 0, twoLinesHeight });
             }
             item->setData(pathRole, entry.path);
-            item->setData(namesRole, entry.localizedName + '\n' + entry.name);
+            // Of "org.gnome.Nautilus" the end: the rest is that of many.
+            const auto idName = entry.shortId().section('.', -1);
+            item->setData(namesRole, entry.localizedName + '\n' + entry.name + '\n' + idName);
         }
     }
 };
@@ -121,8 +123,7 @@ private:
         QListWidgetItem* first = nullptr;
         for (int row = 0; row < m_list->count(); ++row) {
             auto* item = m_list->item(row);
-            const auto fits
-                = item->data(namesRole).toString().contains(text.trimmed(), Qt::CaseInsensitive);
+            const auto fits = containsWords(item->data(namesRole).toString(), text);
             item->setHidden(!fits);
             if (fits && !first)
                 first = item;

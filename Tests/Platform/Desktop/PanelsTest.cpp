@@ -1,5 +1,6 @@
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
+#include "Platform/Desktop/Dialogs/ApplicationPanel.h"
 #include "Platform/Desktop/Dialogs/ColorPanel.h"
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Platform/Desktop/Look/AccessibleControls.h"
@@ -656,6 +657,28 @@ private Q_SLOTS:
         QTest::keyClick(list, Qt::Key_Delete);
         QVERIFY(!isAsked);
         panel->reject();
+    }
+
+    void applicationsAreFoundByTheNamesOfTheirFiles()
+    {
+        const auto usual = qgetenv("XDG_DATA_DIRS");
+        const auto end = qScopeGuard([&] { qputenv("XDG_DATA_DIRS", usual); });
+        qputenv("XDG_DATA_DIRS", QFile::encodeName(m_folder.path()));
+        QDir(m_folder.path()).mkdir("applications");
+        for (const QString id : { "nemo", "org.gnome.Nautilus" }) {
+            QFile entry(m_folder.filePath("applications/" + id + ".desktop"));
+            QVERIFY(entry.open(QIODevice::WriteOnly));
+            entry.write("[Desktop Entry]\nType=Application\nName=Files\nExec=sh\n");
+        }
+        QString chosen;
+        QWidget owner;
+        ApplicationPanel {}.choose(
+            &owner, [&](const auto& file) { chosen = file.value_or(QString()); });
+        QTRY_VERIFY(openWindow<QDialog>());
+        auto* panel = openWindow<QDialog>();
+        QTest::keyClicks(panel->findChild<QLineEdit*>(), "files nautilus");
+        QTest::keyClick(panel, Qt::Key_Return);
+        QCOMPARE(chosen, m_folder.filePath("applications/org.gnome.Nautilus.desktop"));
     }
 
     void closedColorPanelAnswers()
