@@ -50,6 +50,9 @@ QImage read(QImageReader& reader)
     // What is drawn anew carries no profile, so the colours themselves have to be the usual ones.
     if (picture.colorSpace().isValid())
         picture.convertToColorSpace(QColorSpace::SRgb);
+    else
+        // Of a picture in the colours of printers the profile remains, and would be written again.
+        picture.setColorSpace({});
     return picture;
 }
 

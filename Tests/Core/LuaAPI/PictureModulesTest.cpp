@@ -293,6 +293,20 @@ private Q_SLOTS:
         }
     }
 
+    /// Such as that of a picture for printers, of which red, green and blue are read.
+    void unsuitableProfilesStayOut()
+    {
+        const QByteArray profile(1000, 'x');
+        QImage picture(10, 10, QImage::Format_RGB32);
+        picture.fill(Qt::red);
+        picture.setColorSpace(QColorSpace::fromIccProfile(profile));
+        QVERIFY(picture.save(m_folder + "a.jpg"));
+        QVERIFY(Files::contents(m_folder + "a.jpg").contains(profile));
+        QCOMPARE(
+            m_sandbox->result("return i.scale(folder .. 'a.jpg', folder .. 'b.jpg', 1)"), "true");
+        QVERIFY(!Files::contents(m_folder + "b.jpg").contains(profile));
+    }
+
     void colorsOfGif()
     {
         QImage picture(300, 100, QImage::Format_ARGB32);
