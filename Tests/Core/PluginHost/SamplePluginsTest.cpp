@@ -159,6 +159,16 @@ private Q_SLOTS:
         QVERIFY_THROWS_EXCEPTION(AppError, rename(withMissing));
         QCOMPARE(undo(), 1);
         QVERIFY(std::ranges::all_of(photos, &Files::exists));
+
+        // One that can't get its name back holds up no other, nor does one that was deleted.
+        QCOMPARE(rename(photos), 3);
+        Files::remove(m_files.filePath("2024-07-14 18.03 A-B.jpg"));
+        file("b.jpg", "another");
+        QVERIFY_THROWS_EXCEPTION(AppError, undo());
+        QVERIFY(Files::exists(photos[2]));
+        Files::remove(photos[1]);
+        QCOMPARE(undo(), 1);
+        QVERIFY(Files::exists(photos[1]));
     }
 
 private:

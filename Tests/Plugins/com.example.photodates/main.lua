@@ -26,12 +26,17 @@ local function newName(photo, event)
 end
 
 -- Photos of the same minute get a number.
-local function freePath(photo, name)
+local function freePath(photo, name, isPlanned)
     local path, number = app.path.withName(photo, name), 2
-    while path ~= photo and app.path.exists(path) do
+    while path ~= photo and (isPlanned[path] or app.path.exists(path)) do
         path, number = app.path.withName(photo, name .. " " .. number), number + 1
     end
     return path
+end
+
+-- Deleted meanwhile, or never renamed. When its disk isn't connected, the folder is missing, too.
+local function isGone(photo)
+    return app.path.exists(app.path.dirname(photo.to)) and not app.path.exists(photo.to)
 end
 
 function PhotoDates:init()
@@ -51,15 +56,29 @@ function PhotoDates:rename(context)
     if not answer then return end
 
     local panel = app.progress.create { title = _PLUGIN_METADATA.name, message = text("renaming"), cancellable = true }
-    local renamed, problem = {}, nil
+    local plan, isPlanned = {}, {}
     for index, photo in ipairs(photos) do
-        if panel:isCancelled() or problem then break end
-        panel:update((index - 1) / #photos * 100, app.path.basename(photo))
-        local path = freePath(photo, newName(photo, answer.event))
-        if path ~= photo then
-            local done, failure = app.file.move(photo, path)
-            if done then renamed[#renamed + 1] = { from = photo, to = path } else problem = failure.message end
+        if panel:isCancelled() then
+            panel:close()
+            return
         end
+        panel:update((index - 1) / #photos * 100, app.path.basename(photo))
+        local path = freePath(photo, newName(photo, answer.event), isPlanned)
+        if path ~= photo then
+            plan[#plan + 1] = { from = photo, to = path }
+            isPlanned[path] = true
+        end
+    end
+    -- Even when the program ends in the middle, the photos can get their names back.
+    app.settings.set("renamed", plan)
+    local renamed, problem = {}, nil
+    for _, photo in ipairs(plan) do
+        local done, failure = app.file.move(photo.from, photo.to)
+        if not done then
+            problem = failure.message
+            break
+        end
+        renamed[#renamed + 1] = photo
     end
     panel:close()
     app.settings.set("renamed", renamed)
@@ -69,13 +88,19 @@ function PhotoDates:rename(context)
 end
 
 function PhotoDates:undo()
-    local renamed = app.settings.get("renamed", {})
-    for _, photo in ipairs(renamed) do
-        assert(app.file.move(photo.to, photo.from))
+    local undone, left, problem = 0, {}, nil
+    for _, photo in ipairs(app.settings.get("renamed", {})) do
+        local done, failure = app.file.move(photo.to, photo.from)
+        if done then
+            undone = undone + 1
+        elseif not isGone(photo) then
+            left[#left + 1], problem = photo, failure.message
+        end
     end
-    app.settings.remove("renamed")
-    app.notification.show(_PLUGIN_METADATA.name, text("undone", { #renamed }))
-    return #renamed
+    app.settings.set("renamed", left)
+    if problem then error(problem, 0) end
+    app.notification.show(_PLUGIN_METADATA.name, text("undone", { undone }))
+    return undone
 end
 
 -- Without photos to give back, the entry keeps its title.
