@@ -258,8 +258,11 @@ protected:
             const auto& click = *static_cast<QMouseEvent*>(event);
             if (click.button() == Qt::LeftButton
                 && !names->rect().contains(click.position().toPoint())) {
+                // The toolkit would pass it on once more under Wayland, and forget that it may
+                // begin a double click. It resets this whenever the names appear.
+                names->setAttribute(Qt::WA_NoMouseReplay);
                 names->hide();
-                clickAt(click.globalPosition());
+                clickAt(click.globalPosition(), click.timestamp());
                 return true;
             }
         }
@@ -282,7 +285,7 @@ protected:
     }
 
 private:
-    void clickAt(const QPointF& place)
+    void clickAt(const QPointF& place, quint64 time)
     {
         const QPointer widget = QApplication::widgetAt(place.toPoint());
         // The name of a selected row comes into the field only when that has lost the keys.
@@ -297,6 +300,7 @@ private:
             const auto held = type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton;
             QMouseEvent event(
                 type, widget->mapFromGlobal(place), place, Qt::LeftButton, held, Qt::NoModifier);
+            event.setTimestamp(time);
             QCoreApplication::sendEvent(widget, &event);
         }
     }
@@ -536,8 +540,6 @@ private:
         auto* name = nameField();
         name->disconnect(SIGNAL(textChanged(QString)), this);
         name->completer()->popup()->installEventFilter(this);
-        // Under Wayland the toolkit would pass a click beside them on once more.
-        name->completer()->popup()->setAttribute(Qt::WA_NoMouseReplay);
         connect(name, &QLineEdit::textChanged, this, [this](const QString& text) {
             if (nameField()->isModified() || !isNameOfSelection(text))
                 fileViews().first()->clearSelection();
