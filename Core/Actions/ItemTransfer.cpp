@@ -29,6 +29,7 @@
 #include <memory>
 #include <QDir>
 #include <QFileInfo>
+#include <QMap>
 #include <unistd.h>
 #include <utility>
 
@@ -101,7 +102,11 @@ void ItemTransfer::run()
     }
     m_folder = targetFolder(m_item);
     m_disk.emplace(m_folder);
-    const auto transferred = Outcome<void>::of([this] { transferAll(); });
+    const auto transferred = Outcome<void>::of([this] {
+        const auto tried = Outcome<void>::of([this] { transferAll(); });
+        const auto complete = Outcome<void>::of([this] { requireWholeFolders(); });
+        throwFailure(tried.error(), complete.error());
+    });
     // Also what was copied before a failure: people unplug the disk when they have read of it.
     const auto written = Outcome<void>::of([&] {
         if (transferred || m_disk->isStillThere())
@@ -197,10 +202,10 @@ void ItemTransfer::transferTo(const QString& source, const QString& destination)
         return m_progress->add(bytes, m_sources);
     };
     try {
-        if (m_kind == Kind::Copy)
-            Files::copy(source, destination, step);
-        else
-            Files::move(source, destination, step);
+        if (m_kind == Kind::Move)
+            return Files::move(source, destination, step);
+        for (const auto& error : Files::copyWhatIsPossible(source, destination, step))
+            m_leftOut.push_back(error);
     } catch (const FileError& error) {
         // By the user, or by the end of the program.
         if (error.systemError == ECANCELED)
@@ -209,6 +214,19 @@ void ItemTransfer::transferTo(const QString& source, const QString& destination)
             m_isDiskFull = true;
         throw;
     }
+}
+
+void ItemTransfer::requireWholeFolders() const
+{
+    QStringList paths;
+    // Those of one kind differ only in the item that they name.
+    QMap<int, QString> reasons;
+    for (const auto& error : m_leftOut) {
+        paths.append(error.path);
+        reasons.insert(error.systemError, error.text());
+    }
+    if (!paths.isEmpty())
+        throw failureOfSeveral(reasons.values().join('\n'), paths);
 }
 
 void ItemTransfer::transferAsRoot(const QStringList& paths)

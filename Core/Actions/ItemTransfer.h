@@ -2,10 +2,12 @@
 
 #include "Core/Actions/ItemsInTransfer.h"
 #include "Core/Actions/TransferProgress.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/TargetDisk.h"
 
 #include <optional>
 #include <QStringList>
+#include <vector>
 
 class MenuContext;
 class MenuItem;
@@ -29,6 +31,8 @@ private:
     /// be copied for nothing.
     void requireSpace(const QString& source, const QString& destination) const;
     void transferTo(const QString& source, const QString& destination);
+    /// Throws when folders were copied without something in them.
+    void requireWholeFolders() const;
     void transferAsRoot(const QStringList& paths);
     void askHelperToTransfer(const QStringList& paths);
     /// Many unplug a disk as soon as they read that it is finished. On a stick even an item that
@@ -53,4 +57,5 @@ private:
     bool m_isDiskFull = false;
     /// What lies in the folder by now.
     QStringList m_created;
+    std::vector<FileError> m_leftOut;
 };

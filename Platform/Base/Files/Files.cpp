@@ -311,6 +311,15 @@ void Files::copy(const QString& source, const QString& destination, const CopySt
     TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Caller, step);
 }
 
+std::vector<FileError> Files::copyWhatIsPossible(
+    const QString& source, const QString& destination, const CopyStep& step)
+{
+    refuseWayIntoItself(itself(source), itself(destination));
+    std::vector<FileError> leftOut;
+    TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Caller, step, &leftOut);
+    return leftOut;
+}
+
 void Files::move(const QString& source, const QString& destination)
 {
     move(source, destination, {});

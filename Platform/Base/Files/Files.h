@@ -7,6 +7,7 @@
 #include <QByteArray>
 #include <QDateTime>
 #include <QStringList>
+#include <vector>
 
 /// A failed file operation. The domain is "NSCocoaErrorDomain"; the code tells the kind.
 class FileError : public AppError {
@@ -96,6 +97,9 @@ public:
     /// The copy belongs to the caller and keeps mode, modification time and extended attributes.
     static void copy(const QString& source, const QString& destination);
     static void copy(const QString& source, const QString& destination, const CopyStep& step);
+    /// Leaves out of a folder what can't be copied although the rest can, and answers why.
+    static std::vector<FileError> copyWhatIsPossible(
+        const QString& source, const QString& destination, const CopyStep& step);
     /// To another disk it is a copy, after which the old item goes.
     static void move(const QString& source, const QString& destination);
     static void move(const QString& source, const QString& destination, const CopyStep& step);

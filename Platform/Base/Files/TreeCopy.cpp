@@ -64,11 +64,21 @@ bool isOpenToOthers(int folder, mode_t mode)
     return (mode & S_IWUSR) && (mode & S_IRGRP) && !hasRules(folder, "system.posix_acl_access");
 }
 
+/// Could other items beside this one still be copied?
+bool isOnlyOfItem(const FileError& error)
+{
+    if (error.code() == FileError::ReadUnknown)
+        return error.systemError == EIO;
+    constexpr std::array reasons { EOPNOTSUPP, ENOTUNIQ, EINVAL, ENAMETOOLONG, EFBIG };
+    return std::ranges::count(reasons, error.systemError) > 0;
+}
+
 class Copier {
 public:
-    Copier(TreeCopy::Owner owner, const CopyStep& step)
+    Copier(TreeCopy::Owner owner, const CopyStep& step, std::vector<FileError>* leftOut)
         : m_owner(owner)
         , m_step(step)
+        , m_leftOut(leftOut)
     {
     }
 
@@ -140,9 +150,25 @@ private:
         check(destination, fstat(to.number(), &made));
         const mode_t mode = isShared ? made.st_mode : info.st_mode;
         for (const auto& name : children)
-            copy(source.child(from.number(), name), destination.child(to.number(), name));
+            copyChild(source.child(from.number(), name), destination.child(to.number(), name));
         finish(from.number(), destination, to.number(), info,
             (mode & 01777) | (made.st_mode & S_ISGID));
+    }
+
+    void copyChild(const Place& source, const Place& destination)
+    {
+        try {
+            copy(source, destination);
+        } catch (const FileError& error) {
+            // In a new folder only two names meet that its disk takes for the same.
+            const auto reason = error.systemError == EEXIST
+                ? FileError::fromSystem(Access::Writing, ENOTUNIQ, error.path)
+                : error;
+            if (!m_leftOut || !isOnlyOfItem(reason))
+                throw reason;
+            m_leftOut->emplace_back(
+                FileError::Code(reason.code()), reason.systemError, source.path);
+        }
     }
 
     void copyFile(const Place& source, const Place& destination)
@@ -156,12 +182,25 @@ private:
             source.fail(Access::Reading, EINVAL);
         auto to
             = destination.open(O_WRONLY | O_CREAT | O_EXCL, Access::Writing, info.st_mode & 0777);
+        try {
+            copyContents(source, from.number(), info, destination, to);
+        } catch (const FileError& error) {
+            // Nobody shall take half of it for the whole.
+            if (m_leftOut && isOnlyOfItem(error))
+                unlinkat(destination.folder, destination.name.constData(), 0);
+            throw;
+        }
+    }
+
+    void copyContents(const Place& source, int from, const struct stat& info,
+        const Place& destination, FileDescriptor& to) const
+    {
         // The image of a disk may be far larger than what it holds.
         constexpr int blockSize = 512;
         if (info.st_blocks * blockSize < info.st_size)
-            copyAroundHoles(source, from.number(), destination, to);
-        copyBytes(source, from.number(), destination, to, std::numeric_limits<qint64>::max());
-        finish(from.number(), destination, to.number(), info, info.st_mode & 01777);
+            copyAroundHoles(source, from, destination, to);
+        copyBytes(source, from, destination, to, std::numeric_limits<qint64>::max());
+        finish(from, destination, to.number(), info, info.st_mode & 01777);
         // Only now some disks on a network tell that they are full.
         if (!to.close())
             destination.fail(Access::Writing);
@@ -254,6 +293,7 @@ private:
 
     const TreeCopy::Owner m_owner;
     const CopyStep& m_step;
+    std::vector<FileError>* const m_leftOut;
     CopiedItems m_copied;
 };
 
@@ -271,18 +311,6 @@ bool isMissing(const Place& place)
     struct stat info;
     return fstatat(place.folder, place.name.constData(), &info, AT_SYMLINK_NOFOLLOW) != 0
         && errno == ENOENT;
-}
-
-/// In a new folder only two names meet that its disk takes for the same.
-void copyAll(Copier& copier, const Place& original, const Place& copy)
-{
-    try {
-        copier.copy(original, copy);
-    } catch (const FileError& error) {
-        if (error.systemError == EEXIST)
-            throw FileError::fromSystem(Access::Writing, ENOTUNIQ, error.path);
-        throw;
-    }
 }
 
 /// Has somebody deleted the original during the copy that failed with this error?
@@ -318,8 +346,8 @@ void putInPlace(const Place& copy, const Place& place, TreeCopy::Owner owner)
 
 }
 
-CopiedItems TreeCopy::run(
-    const QString& source, const QString& destination, Owner owner, const CopyStep& step)
+CopiedItems TreeCopy::run(const QString& source, const QString& destination, Owner owner,
+    const CopyStep& step, std::vector<FileError>* leftOut)
 {
     const RunningCopies::Entry running;
     const auto path = pathBytes(destination);
@@ -342,8 +370,8 @@ CopiedItems TreeCopy::run(
     const HiddenItem incomplete(folder.number(), place.name);
     const Place temporary { folder.number(), incomplete.name(), destination };
     try {
-        Copier copier(owner, step);
-        copyAll(copier, original, temporary);
+        Copier copier(owner, step, leftOut);
+        copier.copy(original, temporary);
         if (owner == Owner::Kept) {
             // It may take minutes, in which people go on working.
             waitForDisk(temporary.folder, temporary.name, temporary.path);

@@ -3,6 +3,8 @@
 #include "Platform/Base/Files/CopiedItems.h"
 #include "Platform/Base/Files/Files.h"
 
+#include <vector>
+
 /// Copies one item with all it holds. Until it is complete it has a hidden name beside its place.
 ///
 /// Every step is taken relative to an open folder and never through a link, so nobody can lead
@@ -15,6 +17,9 @@ public:
     /// Throws a FileError, also when something lies at the destination, or when an original that
     /// is to go has changed meanwhile. A failed copy leaves nothing behind, unless somebody has
     /// deleted the original: then it stays as far as it came.
-    static CopiedItems run(
-        const QString& source, const QString& destination, Owner owner, const CopyStep& step = {});
+    ///
+    /// With `leftOut` a copied folder lacks what can't be copied although the rest can: a file in a
+    /// broken place of the disk, or one that the other disk doesn't hold. It tells their originals.
+    static CopiedItems run(const QString& source, const QString& destination, Owner owner,
+        const CopyStep& step = {}, std::vector<FileError>* leftOut = nullptr);
 };

@@ -23,6 +23,7 @@
 #include "Tests/Support/ScriptedVolumes.h"
 
 #include <array>
+#include <csignal>
 #include <QClipboard>
 #include <QDir>
 #include <QGuiApplication>
@@ -32,6 +33,7 @@
 #include <QTest>
 #include <sys/inotify.h>
 #include <sys/mount.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -189,6 +191,25 @@ private Q_SLOTS:
         const auto length = read(news.number(), events.data(), events.size());
         const auto* first = reinterpret_cast<const inotify_event*>(events.data());
         QCOMPARE(length, ssize_t(2 * (sizeof(inotify_event) + first->len)));
+    }
+
+    void foldersAreCopiedWithoutWhatTheDiskDoesntHold()
+    {
+        ActionRunner actions;
+        const auto target = actions.folder("target");
+        const auto folder = actions.folder("folder");
+        Files::writeContents(folder + "/letter", "text");
+        Files::writeContents(folder + "/film", QByteArray(20'000'000, 'x'));
+        std::signal(SIGXFSZ, SIG_IGN);
+        rlimit limits;
+        getrlimit(RLIMIT_FSIZE, &limits);
+        const rlimit onSuchDisks { 10'000'000, limits.rlim_max };
+        setrlimit(RLIMIT_FSIZE, &onSuchDisks);
+        const auto lift = qScopeGuard([&] { setrlimit(RLIMIT_FSIZE, &limits); });
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(transfer(ActionType::copyTo, target), { folder }));
+        QCOMPARE(Files::list(target + "/folder"), QStringList("letter"));
+        QVERIFY(actions.alerts.asked().last().detail.contains("1 个项目没有完成：\nfilm\n"));
     }
 
     void copiesAtTheSameTimeKeepOutOfEachOthersWay()
