@@ -87,7 +87,7 @@ private Q_SLOTS:
                 "3 0 obj <</Type/Page/Parent 2 0 R/MediaBox[0 0 "
                     + QByteArray::number(width) + " 50]>> endobj\ntrailer <</Root 1 0 R>>\n");
         };
-        const QStringList files { document("b.pdf", 20), document("a.pdf", 10) };
+        const QStringList files { document("page 10.pdf", 20), document("Page 2.pdf", 10) };
         const auto merge = [&] { return run("com.example.mergepdf", "merge", files); };
         ScriptedFilePanels panels;
         RecordingWorkspace workspace;

@@ -1,12 +1,18 @@
 local MergePdf = Plugin:extend()
 
+-- As file managers sort: "Page 2" comes before "page 10".
+local function sortKey(path)
+    local function padded(digits) return ("0"):rep(20 - #digits) .. digits end
+    return (app.path.basename(path):lower():gsub("%d+", padded))
+end
+
 -- Other files may be selected beside them.
 local function documentsByName(paths)
     local sorted = {}
     for _, path in ipairs(paths) do
         if app.path.hasExtension(path, "pdf") then sorted[#sorted + 1] = path end
     end
-    table.sort(sorted, function(a, b) return app.path.basename(a) < app.path.basename(b) end)
+    table.sort(sorted, function(a, b) return sortKey(a) < sortKey(b) end)
     return sorted
 end
 
