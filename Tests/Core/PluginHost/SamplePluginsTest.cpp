@@ -75,6 +75,14 @@ private Q_SLOTS:
         const auto row = Value::dictionary({ { "姓名", "王芳" }, { "备注", "two\r\nlines" } });
         QCOMPARE(
             Json::parse(Files::contents(m_files.filePath("名单 2.json"))), Value::list({ row }));
+
+        // As in countries with a decimal comma, beside one that can't be read.
+        const QStringList others { file("old.csv", "caf\xe9"),
+            file("konto.csv", "\"Konto, Nr.\";Betrag\r\n7;12,50\r\n") };
+        QVERIFY_THROWS_EXCEPTION(AppError, run("com.example.csvtojson", "convert", others));
+        const auto amount = Value::dictionary({ { "Konto, Nr.", "7" }, { "Betrag", "12,50" } });
+        QCOMPARE(
+            Json::parse(Files::contents(m_files.filePath("konto.json"))), Value::list({ amount }));
     }
 
     void documentsAreMerged()
@@ -149,6 +157,8 @@ private Q_SLOTS:
         for (const auto* name : { "2024-07-14 18.03 A-B.jpg", "2024-07-14 18.03 A-B 2.jpg",
                  "2025-12-24 20.45 A-B.jpg" })
             QVERIFY2(Files::exists(m_files.filePath(name)), name);
+        // They have their names already.
+        QCOMPARE(rename({ m_files.filePath("2025-12-24 20.45 A-B.jpg") }), 0);
         QCOMPARE(undoTitle(), "撤销 3 张照片的重命名");
         QCOMPARE(undo(), 3);
         QVERIFY(std::ranges::all_of(photos, &Files::exists));

@@ -19,24 +19,45 @@ local function tablesAmong(paths)
     return tables
 end
 
+-- Where commas are part of numbers, a semicolon or tab stands between the cells.
+local function delimiterOf(csvPath)
+    local chosen = app.settings.get("delimiter", "")
+    if chosen ~= "" then return chosen end
+    local file = assert(io.open(csvPath, "rb"))
+    local names = (file:read("*l") or ""):gsub('"[^"]*"', "")
+    file:close()
+    return names:match("[;\t]") or ","
+end
+
+-- Answers the new path, or nothing and why there is none.
+local function convertFile(csvPath)
+    local rows, failure = app.csv.parseFile(csvPath, { header = true, delimiter = delimiterOf(csvPath) })
+    if not rows then return nil, failure.message end
+    local path = freePath(csvPath)
+    local isWritten, problem = app.json.writeFile(path, rows, true)
+    if not isWritten then return nil, problem.message end
+    return path
+end
+
 function CsvToJson:init()
     self:registerHandler("convert", self.convert)
 end
 
 -- Answers the new paths.
 function CsvToJson:convert(context)
-    local options = { header = true, delimiter = app.settings.get("delimiter", ",") }
-    local paths, names = {}, {}
-    for index, csvPath in ipairs(tablesAmong(context.selectedFiles)) do
-        local rows, failure = app.csv.parseFile(csvPath, options)
-        if not rows then
-            error(app.path.basename(csvPath) .. ": " .. failure.message, 0)
+    local paths, names, problems = {}, {}, {}
+    for _, csvPath in ipairs(tablesAmong(context.selectedFiles)) do
+        local path, problem = convertFile(csvPath)
+        if path then
+            paths[#paths + 1], names[#names + 1] = path, app.path.basename(path)
+        else
+            problems[#problems + 1] = app.path.basename(csvPath) .. ": " .. problem
         end
-        paths[index] = freePath(csvPath)
-        names[index] = app.path.basename(paths[index])
-        assert(app.json.writeFile(paths[index], rows, true))
     end
-    app.notification.show(_PLUGIN_METADATA.name, app.i18n.t("done", { table.concat(names, ", ") }))
+    if #names > 0 then
+        app.notification.show(_PLUGIN_METADATA.name, app.i18n.t("done", { table.concat(names, ", ") }))
+    end
+    if #problems > 0 then error(table.concat(problems, "\n"), 0) end
     return paths
 end
 

@@ -70,6 +70,7 @@ function PhotoDates:rename(context)
         end
     end
     -- Even when the program ends in the middle, the photos can get their names back.
+    local earlier = app.settings.get("renamed", {})
     app.settings.set("renamed", plan)
     local renamed, problem = {}, nil
     for _, photo in ipairs(plan) do
@@ -81,7 +82,7 @@ function PhotoDates:rename(context)
         renamed[#renamed + 1] = photo
     end
     panel:close()
-    app.settings.set("renamed", renamed)
+    app.settings.set("renamed", #renamed > 0 and renamed or earlier)
     if problem then error(problem, 0) end
     app.notification.show(_PLUGIN_METADATA.name, text("done", { #renamed }))
     return #renamed
