@@ -153,6 +153,7 @@ public:
     explicit OpenMenu(const Menu& menu)
     {
         fill(m_menu, menu);
+        showKeys();
         showAlternates(QGuiApplication::queryKeyboardModifiers() & Qt::AltModifier);
     }
 
@@ -244,14 +245,20 @@ private:
             action->setIcon(QPixmap::fromImage(*entry.image));
             action->setIconVisibleInMenu(true);
         }
-        const auto* first = entryFor(KeyboardShortcut::keyCodeOf(entry.keyEquivalent),
-            entry.modifiers & KeyCodes::allModifiers);
-        // Of several entries with the same keys only the first obeys them.
-        if (const auto keys = shortcut(entry); keys && (!first || first == &entry)) {
-            action->setShortcut(*keys);
-            action->setShortcutVisibleInContextMenu(true);
-        }
         return action;
+    }
+
+    /// Of several entries with the same keys only one obeys them.
+    void showKeys()
+    {
+        for (const auto& [action, entry] : m_entries) {
+            const auto* obeying = entryFor(KeyboardShortcut::keyCodeOf(entry->keyEquivalent),
+                entry->modifiers & KeyCodes::allModifiers);
+            if (const auto keys = shortcut(*entry); keys && (!obeying || obeying == entry)) {
+                action->setShortcut(*keys);
+                action->setShortcutVisibleInContextMenu(true);
+            }
+        }
     }
 
     /// The first arrow up chooses the last entry. QMenu doesn't scroll there, so Return would run
@@ -304,7 +311,7 @@ private:
 
     QMenu m_menu;
     QPoint m_point;
-    std::vector<std::pair<const QAction*, const MenuEntry*>> m_entries;
+    std::vector<std::pair<QAction*, const MenuEntry*>> m_entries;
     QList<std::pair<QAction*, QAction*>> m_alternates;
     const MenuEntry* m_byKey = nullptr;
     ArrowScrolling m_arrows;

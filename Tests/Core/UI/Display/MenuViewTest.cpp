@@ -173,7 +173,7 @@ private Q_SLOTS:
                 haveKeys.append(!action->shortcut().isEmpty());
             press({ 0xff1b });
         });
-        QCOMPARE(haveKeys, QList<bool>({ true, true, false, true, true, true, true, false }));
+        QCOMPARE(haveKeys, QList<bool>({ true, true, false, true, true, false, true, false }));
     }
 
 private:
