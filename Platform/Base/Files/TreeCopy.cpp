@@ -67,8 +67,11 @@ bool isOpenToOthers(int folder, mode_t mode)
 /// Could other items beside this one still be copied?
 bool isOnlyOfItem(const FileError& error)
 {
+    // It may have gone since the list of its folder was read.
+    if (error.code() == FileError::NoSuchFileForReading)
+        return true;
     if (error.code() == FileError::ReadUnknown)
-        return error.systemError == EIO;
+        return error.systemError == EIO || error.systemError == ESTALE;
     constexpr std::array reasons { EOPNOTSUPP, ENOTUNIQ, EINVAL, ENAMETOOLONG, EFBIG };
     return std::ranges::count(reasons, error.systemError) > 0;
 }

@@ -541,6 +541,22 @@ private Q_SLOTS:
         QCOMPARE(Files::list(otherDisk.path()), QStringList());
     }
 
+    void whatGoesDuringACopyIsLeftOut()
+    {
+        const QTemporaryDir disk;
+        const auto folder = disk.filePath("folder");
+        Files::makeFolder(folder);
+        for (const auto* name : { "/a", "/b", "/c" })
+            Files::createFile(folder + name, "text");
+        const auto leftOut = Files::copyWhatIsPossible(folder, disk.filePath("copy"), [&](qint64) {
+            for (const auto& name : Files::list(folder))
+                Files::remove(folder + '/' + name);
+            return true;
+        });
+        QCOMPARE(leftOut.size(), 2U);
+        QCOMPARE(Files::list(disk.filePath("copy")).size(), 1);
+    }
+
     /// It still lies there while it is on its way, and people tidy up.
     void theCopyOfADeletedItemStays_data() { aCancelledCopyLeavesNothing_data(); }
     void theCopyOfADeletedItemStays()
