@@ -10,20 +10,26 @@
 #include "Platform/Base/Files/Trash.h"
 #include "Platform/Base/Log.h"
 
+#include <algorithm>
+#include <QCollator>
 #include <QDir>
 
 namespace {
 
+/// As file managers sort them: "Week 2" comes before "Week 10".
 QFileInfoList templateFiles(const QString& folder)
 {
-    auto files
-        = QDir(folder).entryInfoList(QDir::Files | QDir::Hidden, QDir::Name | QDir::IgnoreCase);
+    auto files = QDir(folder).entryInfoList(QDir::Files | QDir::Hidden, QDir::Name);
     // Unfinished copies, and what editors keep beside a file.
     files.removeIf([](const QFileInfo& file) {
         const auto name = file.fileName();
         return name.startsWith(".copy-") || name.startsWith(".~") || name.endsWith(".swp")
             || name.endsWith('~');
     });
+    QCollator order;
+    order.setNumericMode(true);
+    order.setCaseSensitivity(Qt::CaseInsensitive);
+    std::ranges::stable_sort(files, order, &QFileInfo::fileName);
     return files;
 }
 
