@@ -33,13 +33,13 @@
 #include <QMessageBox>
 #include <QMimeDatabase>
 #include <QMouseEvent>
-#include <QPointer>
 #include <QPushButton>
 #include <QShortcut>
 #include <QSplitter>
 #include <QTemporaryDir>
 #include <QTreeView>
 #include <QUrl>
+#include <QWindow>
 
 using namespace std::chrono_literals;
 
@@ -287,21 +287,21 @@ protected:
 private:
     void clickAt(const QPointF& place, quint64 time)
     {
-        const QPointer widget = QApplication::widgetAt(place.toPoint());
+        if (QApplication::topLevelAt(place.toPoint()) != this)
+            return;
         // The name of a selected row comes into the field only when that has lost the keys.
-        auto* clicked = widget.data();
+        auto* clicked = QApplication::widgetAt(place.toPoint());
         while (clicked && !(clicked->focusPolicy() & Qt::ClickFocus))
             clicked = clicked->parentWidget();
-        if (clicked && clicked->window() == this)
+        if (clicked)
             clicked->setFocus(Qt::MouseFocusReason);
+        // Through the window, as one from the mouse: it may be the first of a double click.
         for (const auto type : { QEvent::MouseButtonPress, QEvent::MouseButtonRelease }) {
-            if (!widget || widget->window() != this)
-                return;
             const auto held = type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton;
             QMouseEvent event(
-                type, widget->mapFromGlobal(place), place, Qt::LeftButton, held, Qt::NoModifier);
+                type, mapFromGlobal(place), place, Qt::LeftButton, held, Qt::NoModifier);
             event.setTimestamp(time);
-            QCoreApplication::sendEvent(widget, &event);
+            QCoreApplication::sendEvent(windowHandle(), &event);
         }
     }
 

@@ -6,6 +6,7 @@
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/StrayClicks.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedVolumes.h"
@@ -601,16 +602,25 @@ private Q_SLOTS:
             name->selectAll();
             QTest::keyClicks(name, "a");
             QTRY_VERIFY(QApplication::activePopupWidget());
-            auto* names = QApplication::activePopupWidget();
+            auto* names = QApplication::activePopupWidget()->windowHandle();
             QTest::mouseClick(
                 names, Qt::LeftButton, {}, names->mapFromGlobal(widget->mapToGlobal(place)));
         };
+        QTest::qWait(2 * int(StrayClicks::unreadTime.count()));
         auto* list = panel->findChild<QAbstractItemView*>("treeView");
         QTRY_COMPARE(list->model()->rowCount(list->rootIndex()), 2);
         const auto row = list->model()->match(
             list->model()->index(0, 0, list->rootIndex()), Qt::DisplayRole, "b");
-        typeAndClick(list->viewport(), list->visualRect(row.value(0)).center());
+        const auto place = list->visualRect(row.value(0)).center();
+        typeAndClick(list->viewport(), place);
         QCOMPARE(name->text(), "b");
+        // It may be the first of a double click. The test otherwise keeps clicks apart.
+        QTest::lastMouseTimestamp -= QApplication::doubleClickInterval();
+        QTest::mouseClick(
+            panel->windowHandle(), Qt::LeftButton, {}, list->viewport()->mapTo(panel, place));
+        QCOMPARE(panel->directory().dirName(), "b");
+        panel->setDirectory(m_folder.path());
+        QApplication::setActiveWindow(panel);
         const auto* button = panel->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open);
         typeAndClick(button, button->rect().center());
         QCOMPARE(chosen, QStringList(m_folder.filePath("a")));
