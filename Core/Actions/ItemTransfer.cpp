@@ -29,7 +29,6 @@
 #include <memory>
 #include <QDir>
 #include <QFileInfo>
-#include <QMap>
 #include <unistd.h>
 #include <utility>
 
@@ -72,6 +71,11 @@ bool isSameFolder(const QString& first, const QString& second)
     return isInside(first, second) && isInside(second, first);
 }
 
+FileError unreadable(const QString& path)
+{
+    return FileError::fromSystem(FileError::Access::Reading, EACCES, path);
+}
+
 /// What an administrator moves elsewhere still belongs to the people who work with it.
 bool isOwnFolder(const QString& folder)
 {
@@ -103,7 +107,10 @@ void ItemTransfer::run()
     m_folder = targetFolder(m_item);
     m_disk.emplace(m_folder);
     const auto transferred = Outcome<void>::of([this] {
-        const auto tried = Outcome<void>::of([this] { transferAll(); });
+        const auto tried = Outcome<void>::of([this] {
+            transferAll();
+            copyUnreadable();
+        });
         const auto complete = Outcome<void>::of([this] { requireWholeFolders(); });
         throwFailure(tried.error(), complete.error());
     });
@@ -204,8 +211,13 @@ void ItemTransfer::transferTo(const QString& source, const QString& destination)
     try {
         if (m_kind == Kind::Move)
             return Files::move(source, destination, step);
-        for (const auto& error : Files::copyWhatIsPossible(source, destination, step))
-            m_leftOut.push_back(error);
+        for (const auto& error : Files::copyWhatIsPossible(source, destination, step)) {
+            const auto place = destination + '/' + QDir(source).relativeFilePath(error.path);
+            if (error.code() == FileError::ReadNoPermission)
+                m_unreadable.insert(error.path, place);
+            else
+                m_leftOut.push_back(error);
+        }
     } catch (const FileError& error) {
         // By the user, or by the end of the program.
         if (error.systemError == ECANCELED)
@@ -216,12 +228,40 @@ void ItemTransfer::transferTo(const QString& source, const QString& destination)
     }
 }
 
+void ItemTransfer::copyUnreadable()
+{
+    if (m_unreadable.isEmpty())
+        return;
+    const auto refuse = [](const QString& path) { throw unreadable(path); };
+    const auto copyAsRoot = [this](const QStringList& paths) {
+        requireHelper();
+        requireDisk();
+        const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
+            ProgressPanel::Cancelling::Impossible);
+        const WorkElsewhere work(m_message);
+        forEachAsRoot(paths, [this](const QString& path) {
+            askHelper<&RootHelperProtocol::copyItemAtPath>(
+                path, m_unreadable.value(path), false, getuid(), getgid());
+        });
+    };
+    const auto copied = Outcome<void>::of(
+        [&] { performWithRights(m_item, m_unreadable.keys(), refuse, copyAsRoot); });
+    // Who declines reads what is missing.
+    if (isHelperMissing(copied.error()))
+        return;
+    m_unreadable.clear();
+    copied.value();
+}
+
 void ItemTransfer::requireWholeFolders() const
 {
+    auto leftOut = m_leftOut;
+    for (const auto& path : m_unreadable.keys())
+        leftOut.push_back(unreadable(path));
     QStringList paths;
     // Those of one kind differ only in the item that they name.
     QMap<int, QString> reasons;
-    for (const auto& error : m_leftOut) {
+    for (const auto& error : leftOut) {
         paths.append(error.path);
         reasons.insert(error.systemError, error.text());
     }

@@ -6,6 +6,7 @@
 #include "Platform/Base/Files/TargetDisk.h"
 
 #include <optional>
+#include <QMap>
 #include <QStringList>
 #include <vector>
 
@@ -31,6 +32,8 @@ private:
     /// be copied for nothing.
     void requireSpace(const QString& source, const QString& destination) const;
     void transferTo(const QString& source, const QString& destination);
+    /// Offers to copy with the administrator's rights what the user may not read in the folders.
+    void copyUnreadable();
     /// Throws when folders were copied without something in them.
     void requireWholeFolders() const;
     void transferAsRoot(const QStringList& paths);
@@ -58,4 +61,6 @@ private:
     /// What lies in the folder by now.
     QStringList m_created;
     std::vector<FileError> m_leftOut;
+    /// What the user may not read in copied folders, and where it belongs.
+    QMap<QString, QString> m_unreadable;
 };

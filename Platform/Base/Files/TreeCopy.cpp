@@ -68,7 +68,8 @@ bool isOpenToOthers(int folder, mode_t mode)
 bool isOnlyOfItem(const FileError& error)
 {
     // It may have gone since the list of its folder was read.
-    if (error.code() == FileError::NoSuchFileForReading)
+    if (error.code() == FileError::NoSuchFileForReading
+        || error.code() == FileError::ReadNoPermission)
         return true;
     if (error.code() == FileError::ReadUnknown)
         return error.systemError == EIO || error.systemError == ESTALE;

@@ -19,8 +19,8 @@ public:
     /// deleted the original: then it stays as far as it came.
     ///
     /// With `leftOut` a copied folder lacks what can't be copied although the rest can: a file in a
-    /// broken place of the disk, one that the other disk doesn't hold, or one that went meanwhile.
-    /// It tells their originals.
+    /// broken place of the disk, one that the caller may not read, one that the other disk doesn't
+    /// hold, or one that went meanwhile. It tells their originals.
     static CopiedItems run(const QString& source, const QString& destination, Owner owner,
         const CopyStep& step = {}, std::vector<FileError>* leftOut = nullptr);
 };

@@ -175,6 +175,27 @@ private Q_SLOTS:
         QCOMPARE(actions.notifications.posted().last().body, "已停止，完成了 2 / 3 项。");
     }
 
+    void whatTheUserMayNotReadInAFolderIsAskedAboutByItself()
+    {
+        ActionRunner actions;
+        const auto closed = actions.file("folder/in/closed");
+        actions.file("folder/open");
+        QFile(closed).setPermissions({});
+        ScriptedHelper helper;
+        helper.prepare = [closed] { QFile(closed).setPermissions(QFile::ReadOwner); };
+        const auto item = copyTo(actions.folder("target"), "user");
+        actions.alerts.answerNext("取消");
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(item, { actions.path("folder") }));
+        QVERIFY(actions.alerts.asked().first().detail.contains("\nclosed\n"));
+        QVERIFY(actions.alerts.asked().last().detail.contains("1 个项目没有完成：\nclosed\n"));
+        QCOMPARE(actions.names(*item.targetPath + "/folder"), "in open");
+
+        actions.alerts.answerNext("以管理员身份重试");
+        QVERIFY(actions.run(item, { actions.path("folder") }));
+        QCOMPARE(Files::contents(*item.targetPath + "/folder 2/in/closed"), "text");
+    }
+
     void otherFailuresAreTold_data()
     {
         QTest::addColumn<QString>("answer");
