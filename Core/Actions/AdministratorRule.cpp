@@ -64,12 +64,20 @@ private:
     QMap<int, QString> m_reasons;
 };
 
-bool askRetryAsAdministrator(const MenuItem& item, const QStringList& refused)
+/// What in the folder refused, of which the question names only the folder itself.
+QString reasonInside(const QString& folder, const std::exception_ptr& refusal)
+{
+    const auto error = errorAs<FileError>(refusal);
+    return error && error->path.startsWith(folder + '/') ? "\n\n" + error->text() : QString();
+}
+
+bool askRetryAsAdministrator(
+    const MenuItem& item, const QStringList& refused, const QString& reason)
 {
     const Alert question {
         .message = localized("「%@」需要管理员权限", displayTitle(item)),
         .detail = localized("当前操作因权限不足失败，是否以管理员身份重试？") + "\n\n"
-            + consequence(item, refused.size()) + "\n\n" + whichItems(refused),
+            + consequence(item, refused.size()) + "\n\n" + whichItems(refused) + reason,
         .style = Alert::Style::Warning,
         .buttons = { localized("以管理员身份重试"), localized("取消") },
         // It may open while the user works on something else.
@@ -106,6 +114,7 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
         return asRoot(paths);
 
     QStringList refused;
+    QString reason;
     Failures failures(paths);
     for (const auto& path : paths) {
         try {
@@ -113,10 +122,12 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
         } catch (...) {
             if (isCancellation(std::current_exception()))
                 throw;
-            if (isPermissionError(std::current_exception()))
-                refused.append(path);
-            else
+            if (!isPermissionError(std::current_exception())) {
                 failures.add(path);
+                continue;
+            }
+            refused.append(path);
+            reason = reasonInside(path, std::current_exception());
         }
     }
     if (beforeQuestion)
@@ -125,7 +136,7 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
         if (refused.isEmpty())
             return;
         const KnownItems known(refused);
-        if (!askRetryAsAdministrator(item, refused))
+        if (!askRetryAsAdministrator(item, refused, reason))
             throw MenuActionError(MenuActionError::Cancelled);
         known.requireSame();
         asRoot(refused);

@@ -90,7 +90,7 @@ private Q_SLOTS:
     {
         ActionRunner actions;
         const auto closed = actions.folder("closed");
-        const auto file = actions.file("closed/a.txt");
+        actions.file("closed/a.txt");
         QFile(closed).setPermissions(QFile::ReadOwner | QFile::ExeOwner);
         ScriptedHelper helper;
         helper.prepare = [closed] {
@@ -99,8 +99,9 @@ private Q_SLOTS:
         MenuItem item("Delete", ActionType::builtin);
         item.actionTarget = BuiltinOperation::deletePermanently;
         actions.alerts.answerNext("以管理员身份重试");
-        QVERIFY(actions.run(item, { file }));
-        QCOMPARE(actions.names(closed), "");
+        QVERIFY(actions.run(item, { closed }));
+        QVERIFY(actions.alerts.asked().last().detail.endsWith("没有修改「a.txt」的权限。"));
+        QVERIFY(!Files::exists(closed));
     }
 
     /// Who answers no expects to have all of the folder still.
