@@ -16,6 +16,7 @@ Exec=\"@installationFolder@/Tevolta Pro.app/Contents/Linux/Tevolta_Pro\"
 Icon=@installationFolder@/Tevolta Pro.app/Contents/Resources/Images/AppIcon.svg
 Categories=Utility;
 StartupWMClass=Tevolta Pro
+SingleMainWindow=true
 ")
 install(FILES "${applicationEntry}" DESTINATION "/usr/local/share/applications")
 install(CODE "
