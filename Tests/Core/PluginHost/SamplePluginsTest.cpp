@@ -1,5 +1,6 @@
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
+#include "Core/Plugins/PluginSettings.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Values/Json.h"
@@ -76,8 +77,8 @@ private Q_SLOTS:
         QCOMPARE(
             Json::parse(Files::contents(m_files.filePath("名单 2.json"))), Value::list({ row }));
 
-        // As in countries with a decimal comma, beside one that can't be read.
-        const QStringList others { file("old.csv", "caf\xe9"),
+        // As in countries with a decimal comma, beside some that can't be read.
+        const QStringList others { m_files.filePath("gone.csv"), file("old.csv", "caf\xe9"),
             file("konto.csv", "\"Konto, Nr.\";Betrag\r\n7;12,50\r\n") };
         QVERIFY_THROWS_EXCEPTION(AppError, run("com.example.csvtojson", "convert", others));
         const auto amount = Value::dictionary({ { "Konto, Nr.", "7" }, { "Betrag", "12,50" } });
@@ -112,9 +113,13 @@ private Q_SLOTS:
     void textOfPicturesIsCopied()
     {
         const ScriptedPasteboard pasteboard;
-        const auto answer = run("com.example.picturetext", "copy",
-            { picture("a.png", "Copied pictures"), picture("b.png", "复制图中的文字") });
-        QCOMPARE(answer.integer(), 2);
+        const QStringList pictures { picture("a.png", "Copied pictures"),
+            picture("b.png", "复制图中的文字") };
+        const auto copy = [&](const QStringList& files) {
+            return run("com.example.picturetext", "copy", files).integer();
+        };
+        QCOMPARE(copy(pictures), 2);
+        QVERIFY_THROWS_EXCEPTION(AppError, copy(QStringList(file("broken.png", "")) + pictures));
         QCOMPARE(pasteboard.text(), "Copied pictures\n复制图中的文字");
         QCOMPARE(m_notifications.posted().last().body, "已复制文字行数：2");
     }
@@ -135,8 +140,12 @@ private Q_SLOTS:
         const auto photo = [&](const QString& name, const char* date) {
             return file(name, QByteArray(sample).replace("2026:05:01 09:15:02", date));
         };
-        const QStringList photos { photo("a.jpg", "2024:07:14 18:03:21"),
-            photo("b.jpg", "2024:07:14 18:03:59"), photo("c.jpg", "2025:12:24 20:45:00") };
+        // The form stores the pattern that the user has emptied.
+        PluginSettings("com.example.photodates").change([](Value::Dictionary& settings) {
+            settings.insert("pattern", "");
+        });
+        const QStringList photos { photo("a.jpg", "2024:07:14 18:03:59"),
+            photo("b.jpg", "2024:07:14 18:03:21"), photo("c.jpg", "2025:12:24 20:45:00") };
         const auto rename = [&](const QStringList& files) {
             whenOpen("照片日期", [](QDialog& form) {
                 form.findChild<QLineEdit*>()->setText("A/B");
@@ -154,11 +163,13 @@ private Q_SLOTS:
 
         QCOMPARE(rename(photos), 3);
         QVERIFY(Files::exists(m_files.filePath("song.mp3")));
-        for (const auto* name : { "2024-07-14 18.03 A-B.jpg", "2024-07-14 18.03 A-B 2.jpg",
-                 "2025-12-24 20.45 A-B.jpg" })
-            QVERIFY2(Files::exists(m_files.filePath(name)), name);
+        const QStringList renamed { m_files.filePath("2024-07-14 18.03 A-B 2.jpg"),
+            m_files.filePath("2024-07-14 18.03 A-B.jpg"),
+            m_files.filePath("2025-12-24 20.45 A-B.jpg") };
+        QVERIFY(std::ranges::all_of(renamed, &Files::exists));
+        QVERIFY(Files::contents(renamed[1]).contains("18:03:21"));
         // They have their names already.
-        QCOMPARE(rename({ m_files.filePath("2025-12-24 20.45 A-B.jpg") }), 0);
+        QCOMPARE(rename(renamed), 0);
         QCOMPARE(undoTitle(), "撤销 3 张照片的重命名");
         QCOMPARE(undo(), 3);
         QVERIFY(std::ranges::all_of(photos, &Files::exists));
@@ -167,12 +178,12 @@ private Q_SLOTS:
         // What was renamed before a failure can still be undone.
         const QStringList withMissing { photos[0], m_files.filePath("gone.jpg"), photos[2] };
         QVERIFY_THROWS_EXCEPTION(AppError, rename(withMissing));
-        QCOMPARE(undo(), 1);
+        QCOMPARE(undo(), 2);
         QVERIFY(std::ranges::all_of(photos, &Files::exists));
 
         // One that can't get its name back holds up no other, nor does one that was deleted.
         QCOMPARE(rename(photos), 3);
-        Files::remove(m_files.filePath("2024-07-14 18.03 A-B.jpg"));
+        Files::remove(renamed[0]);
         file("b.jpg", "another");
         QVERIFY_THROWS_EXCEPTION(AppError, undo());
         QVERIFY(Files::exists(photos[2]));

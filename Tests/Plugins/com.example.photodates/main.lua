@@ -12,25 +12,36 @@ local function photosAmong(paths)
     return photos
 end
 
--- When the photo was taken; without that, when the file was changed.
+-- When the photo was taken; without that, when the file was changed. One that has gone comes last.
 local function dateOf(photo)
     local details = app.image.exif(photo) or {}
     local taken = details.exif and details.exif.DateTimeOriginal or details.tiff and details.tiff.DateTime
-    return taken and app.date.parse(taken, "yyyy:MM:dd HH:mm:ss") or app.file.modificationDate(photo)
+    return taken and app.date.parse(taken, "yyyy:MM:dd HH:mm:ss")
+        or app.file.modificationDate(photo) or app.date.now()
 end
 
--- Without extension.
-local function newName(photo, event)
-    local date = app.date.format(dateOf(photo), app.settings.get("pattern", "yyyy-MM-dd HH.mm"))
-    return (app.string.trim(date .. " " .. event):gsub("/", "-"))
+-- Without extension. The pattern in the settings may be empty.
+local function newName(date, event)
+    local pattern = app.string.trim(app.settings.get("pattern", ""))
+    local day = app.date.format(date, pattern ~= "" and pattern or "yyyy-MM-dd HH.mm")
+    return (app.string.trim(day .. " " .. event):gsub("/", "-"))
 end
 
 -- Photos of the same minute get a number.
-local function freePath(photo, name, isPlanned)
-    local path, number = app.path.withName(photo, name), 2
-    while path ~= photo and (isPlanned[path] or app.path.exists(path)) do
-        path, number = app.path.withName(photo, name .. " " .. number), number + 1
-    end
+local function hasName(photo, name)
+    local own = app.path.name(photo)
+    return own == name or own:sub(1, #name) == name and own:sub(#name + 1):match("^ %d+$")
+end
+
+-- `numbers` holds the last one of each name.
+local function freePath(photo, name, numbers)
+    local first = app.path.withName(photo, name)
+    local path
+    repeat
+        local number = (numbers[first] or 0) + 1
+        numbers[first] = number
+        path = number == 1 and first or app.path.withName(photo, name .. " " .. number)
+    until not app.path.exists(path)
     return path
 end
 
@@ -49,24 +60,31 @@ function PhotoDates:rename(context)
     local answer = app.dialog.form {
         title = _PLUGIN_METADATA.name,
         fields = {
-            { type = "label", text = text("example", { newName(photos[1], "") }) },
+            { type = "label", text = text("example", { newName(dateOf(photos[1]), "") }) },
             { type = "text", id = "event", label = text("event") },
         },
     }
     if not answer then return end
 
     local panel = app.progress.create { title = _PLUGIN_METADATA.name, message = text("renaming"), cancellable = true }
-    local plan, isPlanned = {}, {}
+    local dates = {}
     for index, photo in ipairs(photos) do
         if panel:isCancelled() then
             panel:close()
             return
         end
         panel:update((index - 1) / #photos * 100, app.path.basename(photo))
-        local path = freePath(photo, newName(photo, answer.event), isPlanned)
-        if path ~= photo then
-            plan[#plan + 1] = { from = photo, to = path }
-            isPlanned[path] = true
+        dates[photo] = dateOf(photo)
+    end
+    -- The selection may begin with the newest.
+    table.sort(photos, function(a, b)
+        return dates[a] < dates[b] or dates[a] == dates[b] and a < b
+    end)
+    local plan, numbers = {}, {}
+    for _, photo in ipairs(photos) do
+        local name = newName(dates[photo], answer.event)
+        if not hasName(photo, name) then
+            plan[#plan + 1] = { from = photo, to = freePath(photo, name, numbers) }
         end
     end
     -- Even when the program ends in the middle, the photos can get their names back.
