@@ -23,10 +23,10 @@ end
 local function delimiterOf(csvPath)
     local chosen = app.settings.get("delimiter", "")
     if chosen ~= "" then return chosen end
-    local file = assert(io.open(csvPath, "rb"))
-    local names = (file:read("*l") or ""):gsub('"[^"]*"', "")
-    file:close()
-    return names:match("[;\t]") or ","
+    local file = io.open(csvPath, "rb")
+    local names = file and file:read("*l") or ""
+    if file then file:close() end
+    return names:gsub('"[^"]*"', ""):match("[;\t]") or ","
 end
 
 -- Answers the new path, or nothing and why there is none.

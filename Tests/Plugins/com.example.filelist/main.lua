@@ -8,7 +8,8 @@ end
 function FileList:add(context)
     local folder = app.path.dirname(context.selectedFiles[1])
     local path = folder .. "/" .. app.settings.get("fileName", "list.txt")
-    local list = assert(io.open(path, "a"))
+    local list, problem = io.open(path, "a")
+    if not list then error(problem, 0) end
     for _, item in ipairs(context.selectedFiles) do
         list:write(app.path.basename(item), "\n")
     end

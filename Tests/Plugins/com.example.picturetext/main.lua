@@ -19,22 +19,23 @@ end
 
 -- Puts the text of all selected pictures on the clipboard, line by line.
 function PictureText:copy(context)
-    local lines = {}
+    local lines, problems = {}, {}
     for _, path in ipairs(picturesAmong(context.selectedFiles)) do
         local found, failure = app.ocr.recognize(path)
         if not found then
-            error(failure.message, 0)
+            problems[#problems + 1] = failure.message
         end
-        for _, line in ipairs(found) do
+        for _, line in ipairs(found or {}) do
             lines[#lines + 1] = line.text
         end
     end
-    if #lines == 0 then
+    if #lines > 0 then
+        app.clipboard.setText(table.concat(lines, "\n"))
+        app.notification.show(_PLUGIN_METADATA.name, text("copied") .. #lines)
+    elseif #problems == 0 then
         app.notification.show(_PLUGIN_METADATA.name, text("none"))
-        return
     end
-    app.clipboard.setText(table.concat(lines, "\n"))
-    app.notification.show(_PLUGIN_METADATA.name, text("copied") .. #lines)
+    if #problems > 0 then error(table.concat(problems, "\n"), 0) end
     return #lines
 end
 

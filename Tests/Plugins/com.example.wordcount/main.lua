@@ -37,7 +37,8 @@ local function textsAmong(paths)
 end
 
 local function read(path)
-    local file = assert(io.open(path, "rb"))
+    local file, problem = io.open(path, "rb")
+    if not file then error(problem, 0) end
     local content = file:read("*a")
     file:close()
     return content
