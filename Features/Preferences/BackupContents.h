@@ -33,6 +33,8 @@ public:
     /// Empty when the backup doesn't tell.
     QString computer() const;
     QDateTime date() const;
+    /// See BackupRecord.
+    QDateTime order() const { return m_record ? m_record->order : date(); }
     /// How much room it takes when all of it is there.
     qint64 size() const;
 

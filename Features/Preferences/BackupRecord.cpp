@@ -5,6 +5,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Values/Digest.h"
 
+#include <algorithm>
 #include <functional>
 #include <QtEndian>
 #include <sys/stat.h>
@@ -86,6 +87,13 @@ quint32 sealFor(const QByteArray& database, quint32 changes)
     return numberAt(digest, 0) << 8 | (changes & 0xff);
 }
 
+double seconds(const QDateTime& date) { return double(date.toMSecsSinceEpoch()) / 1000; }
+
+QDateTime dateAt(SQLite::Statement& row, int column)
+{
+    return QDateTime::fromMSecsSinceEpoch(qRound64(Sql::value<double>(row, column) * 1000));
+}
+
 void removeTables(SQLite::Database& database)
 {
     database.exec("DROP TABLE IF EXISTS backup_record");
@@ -120,11 +128,12 @@ void BackupRecord::store(const QString& path) const
     SQLite::Transaction transaction(database);
     // An earlier version restores them with the rest.
     removeTables(database);
-    database.exec("CREATE TABLE backup_record (computer TEXT NOT NULL, made_at REAL NOT NULL)");
+    database.exec("CREATE TABLE backup_record "
+                  "(computer TEXT NOT NULL, made_at REAL NOT NULL, ordered_at REAL NOT NULL)");
     database.exec("CREATE TABLE backup_items (path TEXT NOT NULL PRIMARY KEY, digest TEXT, "
                   "size INTEGER NOT NULL, executable INTEGER NOT NULL)");
-    Sql::execute(database, "INSERT INTO backup_record VALUES (?, ?)", computer,
-        double(date.toMSecsSinceEpoch()) / 1000);
+    Sql::execute(database, "INSERT INTO backup_record VALUES (?, ?, ?)", computer, seconds(date),
+        seconds(std::max(date, order)));
     for (auto item = items.cbegin(); item != items.cend(); ++item)
         Sql::execute(database, "INSERT INTO backup_items VALUES (?, ?, ?, ?)", item.key(),
             item->digest, item->size, item->isExecutable);
@@ -140,11 +149,13 @@ std::optional<BackupRecord> BackupRecord::read(SQLite::Database& database)
     if (!database.tableExists("backup_record") || !database.tableExists("backup_items"))
         return std::nullopt;
     BackupRecord record;
-    SQLite::Statement origin(database, "SELECT computer, made_at FROM backup_record");
+    SQLite::Statement origin(database, "SELECT * FROM backup_record");
     if (!origin.executeStep())
         return std::nullopt;
     record.computer = Sql::value<QString>(origin, 0);
-    record.date = QDateTime::fromMSecsSinceEpoch(qRound64(Sql::value<double>(origin, 1) * 1000));
+    record.date = dateAt(origin, 1);
+    // Earlier versions have ordered them by their dates.
+    record.order = origin.getColumnCount() > 2 ? dateAt(origin, 2) : record.date;
     SQLite::Statement rows(database, "SELECT * FROM backup_items");
     // Earlier versions haven't noted which files are programs.
     const bool namesPrograms = rows.getColumnCount() > 3;

@@ -27,6 +27,9 @@ struct BackupRecord {
     QString computer;
     QDateTime date;
     Items items;
+    /// Later than that of any backup that was there before. Between two of them the clock may have
+    /// been set back.
+    QDateTime order {};
 
     static Items itemsIn(const QString& backup, const QStringList& folders);
     /// The same, but reads only files of these sizes. No item is listed with what the others get

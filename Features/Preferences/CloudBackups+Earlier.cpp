@@ -76,7 +76,7 @@ QList<BackupThinning::Copy> CloudBackups::copiesIn(const QString& folders)
         const auto folder = folders + '/' + name;
         const BackupContents contents(folder);
         if (isUsable(contents, name))
-            copies.append({ folder, name, contents.computer(), contents.date(), contents.size() });
+            copies.append({ folder, name, contents.computer(), contents.order(), contents.size() });
     }
     return copies;
 }

@@ -82,8 +82,8 @@ QList<CloudBackups::Backup> CloudBackups::all() const
         // Users and sync programs also rename folders, and keep copies under other names.
         const auto identity = contents.hasMenus() ? contents.identity() : name;
         if (std::ranges::find(backups, identity, &Backup::identity) == backups.end())
-            backups.append(
-                { identity, folder, contents.computer(), contents.date(), contents.hasMenus() });
+            backups.append({ identity, folder, contents.computer(), contents.date(),
+                contents.hasMenus(), contents.order() });
     };
     const auto last = BackupContents(documents()).identity();
     add(last, documents());
@@ -91,7 +91,7 @@ QList<CloudBackups::Backup> CloudBackups::all() const
         if (name != last)
             add(name, separateFolders() + '/' + name);
     }
-    std::ranges::stable_sort(backups, std::greater(), &Backup::date);
+    std::ranges::stable_sort(backups, std::greater(), &Backup::order);
     return backups;
 }
 

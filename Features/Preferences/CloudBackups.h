@@ -25,6 +25,8 @@ public:
         QDateTime date;
         /// False while the database arrives, and when it is damaged.
         bool hasMenus = false;
+        /// See BackupRecord.
+        QDateTime order {};
     };
 
     explicit CloudBackups(QString folder);

@@ -84,7 +84,7 @@ struct NewBackup {
 };
 
 /// Copies all that belongs to a backup into the folder, the database by way of this computer.
-NewBackup collect(const QString& staging, const QString& folder,
+NewBackup collect(const QString& staging, const QString& folder, const QDateTime& order,
     const CloudStorage::Progress& progress, const CloudTransfer& transfer)
 {
     const auto databaseName = BackupContents::databaseName();
@@ -109,7 +109,7 @@ NewBackup collect(const QString& staging, const QString& folder,
         copyDatabasesInUse(item, folder + '/' + nameOf(item));
     }
     const BackupRecord record { SystemInformation::hostName(), QDateTime::currentDateTime(),
-        BackupRecord::itemsIn(folder, names) };
+        BackupRecord::itemsIn(folder, names), order };
     record.store(snapshot);
     stage(snapshot);
 
@@ -316,7 +316,9 @@ void CloudStorage::makeBackup(
 
     const TemporaryItem staging(AppPaths::tmpDirectory() + '/' + uniqueId());
     Files::makeSingleFolder(staging.path);
-    const auto backup = collect(staging.path, incoming.path, progress, transfer);
+    const auto present = backups.all();
+    const auto order = present.isEmpty() ? QDateTime() : present.first().order.addMSecs(1);
+    const auto backup = collect(staging.path, incoming.path, order, progress, transfer);
     {
         const auto turn = backups.takeTurn(m_times.limit);
         transfer.requireWaiter();

@@ -24,7 +24,8 @@ QString nameFor(const QString& digest)
     return QString::fromLatin1(Digest::of(digest.toUtf8()).toHex());
 }
 
-/// The newest first.
+/// The newest first. Their folders' dates tell that: between two restores the clock may have been
+/// set back.
 QList<BackupThinning::Copy> copies()
 {
     QList<BackupThinning::Copy> copies;
@@ -33,7 +34,7 @@ QList<BackupThinning::Copy> copies()
     for (const auto& name : Files::list(place())) {
         const auto folder = place() + '/' + name;
         const BackupContents contents(folder);
-        copies.append({ folder, name, {}, contents.date(), contents.size() });
+        copies.append({ folder, name, {}, QFileInfo(folder).lastModified(), contents.size() });
     }
     std::ranges::stable_sort(copies, std::greater(), &BackupThinning::Copy::date);
     return copies;
@@ -69,12 +70,13 @@ void ReplacedConfigurations::add(const QString& folder, const QString& digest)
     Files::makeFolder(place(), 0700);
     if (Files::isTaken(added))
         remove(added);
+    const auto others = copies();
     Files::move(folder, added);
-    for (const auto& needless : BackupThinning(copies()).needless()) {
-        // The clock may have been set back.
-        if (needless != added)
-            remove(needless);
-    }
+    if (!others.isEmpty())
+        Files::setModified(
+            added, std::max(QFileInfo(added).lastModified(), others.first().date.addMSecs(1)));
+    for (const auto& needless : BackupThinning(copies()).needless())
+        remove(needless);
 }
 
 void ReplacedConfigurations::takeOver()

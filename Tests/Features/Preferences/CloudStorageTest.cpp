@@ -782,6 +782,35 @@ return Tool
         QCOMPARE(m_storage.lastBackupAt(), mine);
     }
 
+    void knowsTheNewestWhenTheClockWasSetBack()
+    {
+        startAnew();
+        m_memories.clear();
+        PluginFolder::discard(m_container.path("Replaced"));
+        mark("theirs");
+        QCOMPARE(backup(), "");
+        PluginFolder::discard(separate());
+        const auto ahead = QDateTime::currentDateTime().addSecs(7200);
+        const BackupRecord record { "other", ahead,
+            BackupRecord::itemsIn(documents(), { "Resources", "Plugins", "PluginData" }) };
+        record.store(documents() + "/Tevolta.db");
+        const auto theirs = present();
+        mark("mine");
+        QCOMPARE(backup(), "");
+        QCOMPARE(present(), QStringList(LastBackup::stored().identity) + theirs);
+        QVERIFY(*m_storage.lastBackupAt() < ahead);
+
+        QCOMPARE(restore(Missing::Refused, theirs.first()), "");
+        const auto folder = m_storage.replacedConfigurations().first().folder;
+        for (const auto& item : { folder + "/Tevolta.db", folder })
+            Files::setModified(item, ahead);
+        mark("later");
+        QCOMPARE(restore(Missing::Refused, theirs.first()), "");
+        QCOMPARE(inBackground(RestoreChoice::present).items.first().identity, replaced());
+        QCOMPARE(restore(Missing::Refused, replaced()), "");
+        QCOMPARE(marks(), all("later"));
+    }
+
     void randomStepsLoseNothing_data()
     {
         QTest::addColumn<int>("seed");
