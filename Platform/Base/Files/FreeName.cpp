@@ -21,9 +21,10 @@ qsizetype extensionStart(const QString& name)
 }
 
 /// Takes characters off the end of the name proper when it would get too long for the disk.
-QString numberedName(const QString& name, int number)
+QString numberedName(const QString& name, int number, bool isFolder)
 {
-    auto dot = extensionStart(name);
+    // The dot in the folder "v1.2" starts no extension.
+    auto dot = isFolder ? name.size() : extensionStart(name);
     // So much text after a dot is a sentence.
     if (pathBytes(name.mid(dot)).size() > NAME_MAX / 2)
         dot = name.size();
@@ -48,9 +49,10 @@ QString uniqueDestinationPath(const QString& wanted, const QSet<QString>& reserv
 
     const auto name = wanted.section('/', -1);
     const auto folder = wanted.chopped(name.size());
+    const bool isFolder = Files::isFolder(wanted);
     QString candidate;
     for (int number = 2; number <= lastNumber; ++number) {
-        candidate = folder + numberedName(name, number);
+        candidate = folder + numberedName(name, number, isFolder);
         if (isFree(candidate))
             break;
     }

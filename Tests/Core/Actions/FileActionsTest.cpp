@@ -141,6 +141,10 @@ private Q_SLOTS:
             "Transfer → " + target + " [" + actions.path(".bashrc") + "]");
         actions.notifications.click(actions.notifications.posted().last().identifier);
         QTRY_COMPARE(actions.workspace.lastCall(), "open " + target);
+
+        const auto version = actions.folder("v1.2");
+        QVERIFY(actions.run(transfer(ActionType::copyTo, QFileInfo(version).path()), { version }));
+        QVERIFY(Files::isFolder(version + " 2"));
     }
 
     /// The results of a search may hold both, in any order.
