@@ -12,6 +12,14 @@ local topics = {
 }
 local translate = app.i18n.t
 
+local function cardOf(id)
+    for _, topic in ipairs(topics) do
+        for _, card in ipairs(topic.cards) do
+            if card.id == id then return card end
+        end
+    end
+end
+
 local function page(card)
     local rows = {}
     for _, line in ipairs(card.lines) do
@@ -55,26 +63,25 @@ function Cards:choose(id)
     if id == "search" then return self:search() end
     if self.open[id] then
         self.open[id]:close()
-        return
-    end
-    for _, topic in ipairs(topics) do
-        for _, card in ipairs(topic.cards) do
-            if card.id == id then self:show(card) end
-        end
+    else
+        self:show(id)
     end
 end
 
-function Cards:show(card)
-    self.open[card.id] = assert(app.webview.open {
-        title = translate(card.id),
-        html = page(card),
+function Cards:show(id)
+    local window
+    window = assert(app.webview.open {
+        title = translate(id),
+        html = page(cardOf(id)),
         width = 420,
         height = 220,
         onClose = function()
-            self.open[card.id] = nil
+            -- Another one may have taken its place.
+            if self.open[id] == window then self.open[id] = nil end
             self:update()
         end,
     })
+    self.open[id] = window
     self:update()
 end
 
@@ -86,7 +93,10 @@ function Cards:search()
         end
     end
     local card = app.chooser.show(cards, { title = translate("name") })
-    if card and not self.open[card.id] then self:choose(card.id) end
+    if not card then return end
+    -- An open one may lie behind other windows, so it opens anew.
+    if self.open[card.id] then self.open[card.id]:close() end
+    self:show(card.id)
 end
 
 return Cards
