@@ -52,6 +52,12 @@ bool InspectorViewController::hasChangedSince(const Typing& before) const
     return m_currentInspector && m_currentInspector->hasChangedSince(before);
 }
 
+void InspectorViewController::showChangeSince(const MenuItem& before)
+{
+    if (m_currentInspector)
+        m_currentInspector->showChangeSince(before);
+}
+
 bool InspectorViewController::isTyping() const
 {
     return m_currentInspector && m_currentInspector->isTyping();

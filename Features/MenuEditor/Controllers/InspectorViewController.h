@@ -25,6 +25,7 @@ public:
     Typing typing() const;
     void goOnTyping(const Typing& before);
     bool hasChangedSince(const Typing& before) const;
+    void showChangeSince(const MenuItem& before);
     bool isTyping() const;
 
 protected:

@@ -15,6 +15,7 @@
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 
+#include <algorithm>
 #include <QShortcut>
 #include <QVBoxLayout>
 
@@ -370,6 +371,9 @@ void MenuEditorSplitViewController::performEditCommand(EditCommand command)
     // A new item has gone. Where something is selected, the next key might remove it.
     else if (wasInForm && m_designer.designerView().selectedMenuItems().isEmpty())
         m_designer.designerView().takeKeys();
+    const auto before = std::ranges::find(itemsBefore, m_shownItemId, &MenuItem::id);
+    if (before != itemsBefore.end())
+        m_inspector.showChangeSince(*before);
 }
 
 void MenuEditorSplitViewController::showOnboardingIfNeeded(bool allowGetStarted)

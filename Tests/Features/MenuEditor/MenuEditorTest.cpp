@@ -104,6 +104,17 @@ struct Editor {
         return nullptr;
     }
 
+    /// Those of the form in the inspector; nothing when there is none.
+    QTabBar* tabs()
+    {
+        QApplication::processEvents();
+        for (auto* tabs : controller.inspector().view()->findChildren<QTabBar*>()) {
+            if (tabs->isVisible())
+                return tabs;
+        }
+        return nullptr;
+    }
+
     QString undoTitle() const { return *controller.editCommandState(EditCommand::Undo)->title; }
     /// Undoes or redoes all there is.
     void repeat(EditCommand command)
@@ -119,6 +130,7 @@ struct Editor {
 
 }
 Q_DECLARE_METATYPE(std::function<void(Editor&)>)
+Q_DECLARE_METATYPE(std::function<void(MenuItem&)>)
 
 class MenuEditorTest : public QObject {
     Q_OBJECT
@@ -438,7 +450,7 @@ private Q_SLOTS:
                 selected << row.data().toString();
             selected.sort();
             QTEST(selected, titles);
-            QCOMPARE(editor.field(selected.first()) != nullptr, selected.size() == 1);
+            QCOMPARE(editor.tabs() != nullptr, selected.size() == 1);
         }
         editor.repeat(EditCommand::Undo);
     }
@@ -488,6 +500,55 @@ private Q_SLOTS:
             QCOMPARE(editor.controller.view()->focusWidget(), area);
         }
         form->findChild<QTabBar*>()->setCurrentIndex(0);
+        editor.repeat(EditCommand::Undo);
+    }
+
+    /// Or it would go back unseen, and the next Undo would be one too many.
+    void undoLeadsToTheControl_data()
+    {
+        QTest::addColumn<std::function<void(MenuItem&)>>("change");
+        QTest::addColumn<QString>("control");
+        const auto row = [](const char* name, const QString& control, auto change) {
+            QTest::newRow(name) << std::function<void(MenuItem&)>(change) << control;
+        };
+        row("first page", "显示图标", [](MenuItem& item) { item.showIcon = false; });
+        row("script", "脚本内容", [](MenuItem& item) { item.scriptContent = "ls"; });
+        row("end of a long page", "目录 最少选中：", [](MenuItem& item) { item.minFolders = 3; });
+        row("last page", "需要确认", [](MenuItem& item) { item.requireConfirm = true; });
+    }
+    void undoLeadsToTheControl()
+    {
+        QFETCH(std::function<void(MenuItem&)>, change);
+        QFETCH(QString, control);
+        Editor editor;
+        editor.controller.view()->resize(1000, 500);
+        auto item = *editor.tree().addMenuItem(MenuItem("Changed", ActionType::script));
+        editor.tree().addMenuItem(MenuItem("Neighbour", ActionType::script));
+        QTest::qWait(0);
+        change(item);
+        editor.tree().updateMenuItem(item);
+        editor.controller.designer().reloadDataSources();
+        const auto isInSight = [&] {
+            QApplication::processEvents();
+            const auto widgets = editor.controller.inspector().view()->findChildren<QWidget*>();
+            return std::ranges::any_of(widgets, [&](const QWidget* widget) {
+                const auto* box = qobject_cast<const QCheckBox*>(widget);
+                return (box ? box->text() : widget->accessibleName()) == control
+                    && !widget->visibleRegion().isEmpty();
+            });
+        };
+        for (const auto* selected : { "Neighbour", "Changed" }) {
+            for (const auto command : { EditCommand::Undo, EditCommand::Redo }) {
+                editor.click(editor.outline(), editor.row(editor.outline(), selected));
+                editor.tabs()->setCurrentIndex(0);
+                if (isInSight())
+                    editor.tabs()->setCurrentIndex(1);
+                QVERIFY(!isInSight());
+                editor.controller.performEditCommand(command);
+                QVERIFY(isInSight());
+            }
+        }
+        editor.tabs()->setCurrentIndex(0);
         editor.repeat(EditCommand::Undo);
     }
 

@@ -40,9 +40,11 @@ void BaseInspectorView::addScriptPage(const QString& contentsHelp)
         localized(
             "指定脚本的解释器，支持命令名（如 bash、python3）或完整路径（如 "
             "/opt/homebrew/bin/python3）。留空时，脚本首行以 #! 开头就由它指定，否则使用 bash。"));
+    page.holds(&MenuItem::scriptEnvPath);
     page.addCaptioned(localized("环境变量"), makeEnvironmentArea(),
         localized("脚本执行时的环境变量，每行一个，格式为 "
                   "KEY=VALUE。例如：\nPATH=/opt/homebrew/bin:/usr/local/bin\nLANG=en_US.UTF-8"));
+    page.holds(&MenuItem::scriptContent);
     page.addCaptioned(localized("脚本内容"), makeScriptArea(), contentsHelp);
     page.stretchLastRow();
 }

@@ -1,9 +1,11 @@
+#include "Common/Views/SegmentedControl.h"
 #include "Features/MenuEditor/Views/Inspector/BaseInspectorView.h"
 
 #include <algorithm>
 #include <QLineEdit>
 #include <QScrollArea>
 #include <QScrollBar>
+#include <QStackedWidget>
 #include <QTextEdit>
 
 namespace {
@@ -76,6 +78,30 @@ void BaseInspectorView::goOnTyping(const Typing& before)
     auto* control = m_controls.value(before.control);
     if (control && control->isVisible())
         control->setFocus();
+}
+
+void BaseInspectorView::showChangeSince(const MenuItem& before)
+{
+    const auto rowOn = [&](int index) {
+        const auto* area = qobject_cast<const QScrollArea*>(m_pages->widget(index));
+        const auto* page = qobject_cast<const InspectorPage*>(area->widget());
+        return page->rowThatDiffers(before, m_viewModel->formData.value());
+    };
+    auto* row = rowOn(m_pages->currentIndex());
+    // The user has chosen this place.
+    if (row && shownPage().verticalScrollBar()->value() > 0)
+        return;
+    for (int index = 0; !row && index < m_pages->count(); ++index) {
+        row = rowOn(index);
+        if (!row)
+            continue;
+        // Else the keys would go on in the first field of the page.
+        if (m_pages->isAncestorOf(window()->focusWidget()))
+            m_tabs->setFocus();
+        showPage(index);
+    }
+    if (row)
+        shownPage().ensureWidgetVisible(row);
 }
 
 bool BaseInspectorView::hasChanged(qsizetype field, const Typing& before) const

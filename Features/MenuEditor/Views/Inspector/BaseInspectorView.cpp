@@ -179,6 +179,11 @@ void BaseInspectorView::showPageOf(const QWidget& field)
     int index = 0;
     while (index + 1 < m_pages->count() && !m_pages->widget(index)->isAncestorOf(&field))
         ++index;
+    showPage(index);
+}
+
+void BaseInspectorView::showPage(int index)
+{
     {
         const QSignalBlocker blocker(m_tabs);
         m_tabs->setCurrentIndex(index);
@@ -195,6 +200,7 @@ QScrollArea& BaseInspectorView::shownPage() const
 void BaseInspectorView::addGeneralRows(InspectorPage& page)
 {
     page.addHeading(localized("基本设置"));
+    page.holds(&MenuItem::title);
     page.addCaptioned(localized("标题"), makeTitleField());
     auto* type = new BadgeView;
     type->setText(m_viewModel->actionTypeDisplayName());

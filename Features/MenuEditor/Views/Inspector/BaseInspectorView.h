@@ -34,6 +34,8 @@ public:
     void goOnTyping(const Typing& before);
     /// Has the field with the keys itself got another text?
     bool hasChangedSince(const Typing& before) const { return hasChanged(before.field, before); }
+    /// Leads to the first row that looks different since.
+    void showChangeSince(const MenuItem& before);
     /// Has something been typed into the present field since its form was opened?
     bool isTyping() const;
 
@@ -60,6 +62,7 @@ private:
     void showRememberedTab();
     /// Though the user hasn't chosen its tab.
     void showPageOf(const QWidget& field);
+    void showPage(int index);
     QScrollArea& shownPage() const;
     bool hasChanged(qsizetype field, const Typing& before) const;
     /// The one that had the keys, unless only another one has changed.

@@ -5,6 +5,7 @@
 #include "Core/UI/FormControls.h"
 #include "Platform/Desktop/Look/Appearance.h"
 
+#include <algorithm>
 #include <QCheckBox>
 #include <QHBoxLayout>
 #include <QLineEdit>
@@ -72,6 +73,17 @@ void InspectorPage::stretchLastRow()
 {
     m_column->setAlignment({});
     m_column->setStretch(m_column->count() - 1, 1);
+}
+
+QWidget* InspectorPage::rowThatDiffers(const MenuItem& one, const MenuItem& other) const
+{
+    const auto field = std::ranges::find_if(
+        m_fields, [&](const Field& field) { return field.isDifferent(one, other); });
+    if (field == m_fields.end())
+        return nullptr;
+    // Each row but the first comes after its gap.
+    const auto place = field->place == 0 ? 0 : field->place + 1;
+    return m_column->itemAt(std::min(place, m_column->count() - 1))->widget();
 }
 
 QCheckBox* InspectorPage::makeSwitch(const QString& title, bool MenuItem::*field)

@@ -3,9 +3,10 @@
 #include "Common/Views/BaseView.h"
 #include "Features/MenuEditor/ViewModels/InspectorViewModel.h"
 
+#include <QVBoxLayout>
+
 class ChoiceBox;
 class PlaceholderTextView;
-class QVBoxLayout;
 
 /// One tab of an inspector: a column of controls with a stated gap above each row. Its controls
 /// show a field of the item and write what the user changes.
@@ -46,10 +47,11 @@ public:
     ChoiceBox* makeChoices(const QList<Choice>& choices, std::optional<QString> MenuItem::*field,
         int shownForOthers = 0);
 
-    /// Gets the field's value now and after each change of it.
+    /// Gets the field's value now and after each change of it. The next row shows it.
     template <class T, class Record>
     void follow(T Record::*field, std::function<void(const std::type_identity_t<T>&)> show)
     {
+        holds(field);
         m_viewModel->formData.projection()
             .asObservable()
             .map([field](const MenuItem& item) { return item.*field; })
@@ -58,10 +60,28 @@ public:
             .disposedBy(disposeBag);
     }
 
+    /// The next row shows this field.
+    template <class T, class Record> void holds(T Record::*field)
+    {
+        const auto isDifferent = [field](const MenuItem& one, const MenuItem& other) {
+            return one.*field != other.*field;
+        };
+        m_fields.append({ isDifferent, m_column->count() });
+    }
+    /// The row that looks different for the two; none when they look the same here.
+    QWidget* rowThatDiffers(const MenuItem& one, const MenuItem& other) const;
+
 private:
     template <class Text>
     ChoiceBox* choiceBox(const QList<Choice>& choices, Text MenuItem::*field, int shownForOthers);
 
+    struct Field {
+        std::function<bool(const MenuItem&, const MenuItem&)> isDifferent;
+        /// That of its row in the column.
+        int place;
+    };
+
     const std::shared_ptr<InspectorViewModel> m_viewModel;
     QVBoxLayout* m_column;
+    QList<Field> m_fields;
 };

@@ -49,6 +49,7 @@ void MenuInspector::addTemplateRows(InspectorPage& page)
 {
     page.addHeading(localized("文件模板配置"), InspectorPage::rowGap);
     auto* templates = makeTemplateBox();
+    page.holds(&MenuItem::actionTarget);
     page.addCaptioned(localized("文件模板"), templates);
     page.addCaptioned(
         localized("目标扩展名"), page.makeField(localized("例如：.md"), &MenuItem::fileExtension));

@@ -127,7 +127,6 @@ SelectionRules::SelectionRules(
         showPatterns();
         updateControls();
     });
-    page.follow(m_fields.patterns, [this](const auto&) { showPatterns(); });
 }
 
 Label* SelectionRules::addCaptioned(const QString& caption, QWidget* control, const QString& help)
@@ -161,6 +160,7 @@ void SelectionRules::addPatternRows()
     m_patternControls << addButton("plus", localized("添加"), [this] { askForPattern(); });
     m_removeButton = addButton("minus", localized("移除"), [this] { removeSelectedPattern(); });
     connect(m_patterns, &QListWidget::currentRowChanged, this, [this] { updateControls(); });
+    m_page.follow(m_fields.patterns, [this](const auto&) { showPatterns(); });
     m_page.addNarrow(row, InspectorPage::captionGap);
 }
 
