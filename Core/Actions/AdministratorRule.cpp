@@ -127,7 +127,8 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
                 continue;
             }
             refused.append(path);
-            reason = reasonInside(path, std::current_exception());
+            if (reason.isEmpty())
+                reason = reasonInside(path, std::current_exception());
         }
     }
     if (beforeQuestion)

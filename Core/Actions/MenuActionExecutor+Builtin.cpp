@@ -117,7 +117,8 @@ QString pasteImage(const MenuItem& item, const MenuContext& context)
         displayTitle(item), localized("正在执行…"), 1s, {}, ProgressPanel::Cancelling::Impossible);
     const auto image = MainQueue::sync([] { return Pasteboard::shared().image(); });
     if (!image)
-        throw MenuActionError(MenuActionError::OperationFailed, localized("剪贴板里没有图片。"));
+        throw MenuActionError(MenuActionError::OperationFailed,
+            localized("剪贴板里没有图片。复制的文件请用 Ctrl+V 粘贴。"));
 
     const auto png = PictureEncoder::encode(*image, "png");
     if (png.isEmpty())

@@ -72,8 +72,10 @@ QByteArray nameOf(const QString& path) { return pathBytes(QFileInfo(path).fileNa
 void set(HiddenList& list, const QString& path, bool hidden)
 {
     const auto name = nameOf(path);
-    if (name.contains('\n'))
-        throw FileError::fromSystem(FileError::Access::Writing, EINVAL, path);
+    if (name.contains('\n')) {
+        throw AppError("HiddenFlag", 2,
+            localized("「%@」的名称中有换行，所以不能隐藏。请先重命名它。", pathText(name)));
+    }
     if (list.contains(name) == hidden)
         return;
     if (hidden && !Files::isTaken(path))
