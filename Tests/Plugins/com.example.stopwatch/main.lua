@@ -4,8 +4,13 @@ function Stopwatch:init()
     self:registerHandler("toggle", self.toggle)
 end
 
+function Stopwatch:time()
+    return os.date("!%H:%M:%S", os.time() - self.startedAt)
+end
+
 function Stopwatch:toggle()
     if self.startedAt then
+        app.notification.show(_PLUGIN_METADATA.name, self:time())
         self.startedAt = nil
     else
         self.startedAt = os.time()
@@ -15,7 +20,7 @@ end
 -- Without a running time the menu keeps the stored title.
 function Stopwatch:getMenuTitle()
     if self.startedAt then
-        return _PLUGIN_METADATA.name .. os.date("!  %H:%M:%S", os.time() - self.startedAt)
+        return _PLUGIN_METADATA.name .. "  " .. self:time()
     end
 end
 
