@@ -7,7 +7,8 @@ end
 -- Adds the names of the selected items to a list beside them.
 function FileList:add(context)
     local folder = app.path.dirname(context.selectedFiles[1])
-    local path = folder .. "/" .. app.settings.get("fileName", "list.txt")
+    local name = app.settings.get("fileName", "")
+    local path = folder .. "/" .. (name ~= "" and name or "list.txt")
     local list, problem = io.open(path, "a")
     if not list then error(problem, 0) end
     for _, item in ipairs(context.selectedFiles) do

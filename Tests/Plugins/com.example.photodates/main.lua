@@ -69,12 +69,9 @@ function PhotoDates:rename(context)
     local panel = app.progress.create { title = _PLUGIN_METADATA.name, message = text("renaming"), cancellable = true }
     local dates = {}
     for index, photo in ipairs(photos) do
-        if panel:isCancelled() then
-            panel:close()
-            return
-        end
         panel:update((index - 1) / #photos * 100, app.path.basename(photo))
         dates[photo] = dateOf(photo)
+        if panel:isCancelled() then return end
     end
     -- The selection may begin with the newest.
     table.sort(photos, function(a, b)

@@ -19,9 +19,13 @@ end
 
 -- Puts the text of all selected pictures on the clipboard, line by line.
 function PictureText:copy(context)
+    local pictures = picturesAmong(context.selectedFiles)
+    local panel = app.progress.create { title = _PLUGIN_METADATA.name, cancellable = true }
     local lines, problems = {}, {}
-    for _, path in ipairs(picturesAmong(context.selectedFiles)) do
+    for index, path in ipairs(pictures) do
+        panel:update((index - 1) / #pictures * 100, app.path.basename(path))
         local found, failure = app.ocr.recognize(path)
+        if panel:isCancelled() then return end
         if not found then
             problems[#problems + 1] = failure.message
         end
@@ -29,6 +33,7 @@ function PictureText:copy(context)
             lines[#lines + 1] = line.text
         end
     end
+    panel:close()
     if #lines > 0 then
         app.clipboard.setText(table.concat(lines, "\n"))
         app.notification.show(_PLUGIN_METADATA.name, text("copied") .. #lines)

@@ -82,15 +82,15 @@ function WordCount:count(context)
     }
     local sum, lines = 0, {}
     for index, path in ipairs(files) do
-        if panel:isCancelled() then
-            app.notification.show(_PLUGIN_METADATA.name, text("cancelled"))
-            return
-        end
         local name = path:match("[^/]+$")
         panel:update((index - 1) / #files * 100, name)
         local number = unit.count(read(path))
         sum = sum + number
         lines[index] = number .. "\t" .. name
+        if panel:isCancelled() then
+            app.notification.show(_PLUGIN_METADATA.name, text("cancelled"))
+            return
+        end
     end
     panel:close()
     app.dialog.alert {
