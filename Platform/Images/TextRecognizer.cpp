@@ -112,54 +112,15 @@ void show(const QImage& gray, Tesseract& reader)
     reader.SetImage(gray.constBits(), gray.width(), gray.height(), 1, int(gray.bytesPerLine()));
 }
 
-/// Together with English, Chinese characters beside digits are often taken for letters: "合计" for
-/// "Git". So each line is read once more for Chinese alone.
-class ChineseLines {
-public:
-    explicit ChineseLines(const QImage& gray)
-        : m_picture(gray.rect())
-    {
-        prepare(m_reader, "chi_sim", tesseract::PSM_SINGLE_LINE);
-        show(gray, m_reader);
-    }
-
-    /// Nothing for a line in another language.
-    std::optional<TextRecognizer::Line> read(const QRect& place)
-    {
-        const int margin = place.height() / 5;
-        const auto line = place.adjusted(-margin, -margin, margin, margin) & m_picture;
-        m_reader.SetRectangle(line.x(), line.y(), line.width(), line.height());
-        const std::unique_ptr<char[]> bytes(m_reader.GetUTF8Text());
-        auto text = QString::fromUtf8(bytes.get()).simplified();
-        if (!isChinese(text))
-            return std::nullopt;
-        // Chinese marks are as wide as characters: their empty half is taken for a blank.
-        static const QRegularExpression blankBeforeMark(
-            R"( (?=[!?:;),\x{3001}\x{3002}\x{ff01}-\x{ff0f}\x{ff1a}-\x{ff1f}]))");
-        text.remove(blankBeforeMark);
-        return TextRecognizer::Line { text, double(m_reader.MeanTextConf()) / 100 };
-    }
-
-private:
-    /// Single characters are found among English words, too, where there are none.
-    static bool isChinese(const QString& text)
-    {
-        constexpr auto lettersOfAWord = 3;
-        const auto count = [&](QChar::Script script) {
-            return std::ranges::count_if(
-                text, [&](QChar character) { return character.script() == script; });
-        };
-        const auto characters = count(QChar::Script_Han);
-        return characters > 0 && characters * lettersOfAWord >= count(QChar::Script_Latin);
-    }
-
-    const QRect m_picture;
-    Tesseract m_reader;
+struct FoundLine {
+    TextRecognizer::Line line;
+    /// Empty where it isn't known.
+    QRect place;
 };
 
-QList<TextRecognizer::Line> linesIn(const QImage& gray, Tesseract& reader, ChineseLines* chinese)
+QList<FoundLine> linesIn(const QImage& gray, Tesseract& reader)
 {
-    QList<TextRecognizer::Line> lines;
+    QList<FoundLine> lines;
     show(gray, reader);
     if (reader.Recognize(nullptr) != 0)
         throw AppError("TextRecognizer", 2, localized("图片太大"));
@@ -175,13 +136,61 @@ QList<TextRecognizer::Line> linesIn(const QImage& gray, Tesseract& reader, Chine
             continue;
         int left = 0, top = 0, right = 0, bottom = 0;
         const bool hasPlace = results->BoundingBox(line, &left, &top, &right, &bottom);
-        const auto better = chinese && hasPlace
-            ? chinese->read({ left, top, right - left, bottom - top })
-            : std::nullopt;
-        lines.append(better.value_or(
-            TextRecognizer::Line { text, double(results->Confidence(line)) / 100 }));
+        lines.append({ { text, double(results->Confidence(line)) / 100 },
+            hasPlace ? QRect(left, top, right - left, bottom - top) : QRect() });
     } while (results->Next(line));
     return lines;
+}
+
+/// Reads lines once more whose places are known.
+class LineReader {
+public:
+    LineReader(const QImage& gray, const QString& data)
+        : m_picture(gray.rect())
+    {
+        prepare(m_reader, data, tesseract::PSM_SINGLE_LINE);
+        show(gray, m_reader);
+    }
+
+    TextRecognizer::Line read(const QRect& place)
+    {
+        const int margin = place.height() / 5;
+        const auto line = place.adjusted(-margin, -margin, margin, margin) & m_picture;
+        m_reader.SetRectangle(line.x(), line.y(), line.width(), line.height());
+        const std::unique_ptr<char[]> bytes(m_reader.GetUTF8Text());
+        return { QString::fromUtf8(bytes.get()).simplified(),
+            double(m_reader.MeanTextConf()) / 100 };
+    }
+
+private:
+    const QRect m_picture;
+    Tesseract m_reader;
+};
+
+/// Single characters are found among English words, too, where there are none.
+bool isChinese(const QString& text)
+{
+    constexpr auto lettersOfAWord = 3;
+    const auto count = [&](QChar::Script script) {
+        return std::ranges::count_if(
+            text, [&](QChar character) { return character.script() == script; });
+    };
+    const auto characters = count(QChar::Script_Han);
+    return characters > 0 && characters * lettersOfAWord >= count(QChar::Script_Latin);
+}
+
+/// Together with English, Chinese characters beside digits are often taken for letters: "合计" for
+/// "Git". So each line is read once more for Chinese alone. Nothing for one in another language.
+std::optional<TextRecognizer::Line> readChinese(LineReader& chinese, const QRect& place)
+{
+    auto line = chinese.read(place);
+    if (!isChinese(line.text))
+        return std::nullopt;
+    // Chinese marks are as wide as characters: their empty half is taken for a blank.
+    static const QRegularExpression blankBeforeMark(
+        R"( (?=[!?:;),\x{3001}\x{3002}\x{ff01}-\x{ff0f}\x{ff1a}-\x{ff1f}]))");
+    line.text.remove(blankBeforeMark);
+    return line;
 }
 
 }
@@ -196,12 +205,39 @@ QList<TextRecognizer::Line> TextRecognizer::recognize(const QImage& picture, con
         options.layout == Layout::Page ? tesseract::PSM_AUTO : tesseract::PSM_SPARSE_TEXT);
 
     const auto gray = PictureDrawing::onWhite(picture).convertToFormat(QImage::Format_Grayscale8);
-    const auto dark = darkText(gray);
-    const auto page = withMargin(options.level == Level::Accurate ? enlarged(dark) : dark);
-    if (data != usualLanguages && data != "chi_sim+eng")
-        return linesIn(page, reader, nullptr);
-    ChineseLines chinese(page);
-    return linesIn(page, reader, &chinese);
+    const auto page = [&](const QImage& gray) {
+        return withMargin(options.level == Level::Accurate ? enlarged(gray) : gray);
+    };
+    const auto dark = page(darkText(gray));
+    std::optional<LineReader> chinese;
+    if (data == usualLanguages || data == "chi_sim+eng")
+        chinese.emplace(dark, "chi_sim");
+
+    // The thick letters of a headline count as their own ground and become hollow, so what is hard
+    // to read is tried as it is in the picture, too.
+    constexpr double wellRead = 0.9;
+    std::optional<LineReader> unchanged;
+    std::optional<LineReader> unchangedChinese;
+    QList<Line> lines;
+    for (auto [line, place] : linesIn(dark, reader)) {
+        if (chinese && !place.isEmpty())
+            line = readChinese(*chinese, place).value_or(line);
+        if (line.confidence < wellRead && !place.isEmpty()) {
+            if (!unchanged) {
+                const auto asItIs = page(gray);
+                unchanged.emplace(asItIs, data);
+                if (chinese)
+                    unchangedChinese.emplace(asItIs, "chi_sim");
+            }
+            auto again = chinese ? readChinese(*unchangedChinese, place) : std::nullopt;
+            if (!again)
+                again = unchanged->read(place);
+            if (!again->text.isEmpty() && again->confidence > line.confidence)
+                line = *again;
+        }
+        lines.append(line);
+    }
+    return lines;
 }
 
 QStringList TextRecognizer::languages()

@@ -160,6 +160,12 @@ return lines
 return app.ocr.recognize(folder .. "marks.png")[1].text:match("六.+")
 --> "六)，开会!"
 
+---- thick letters
+local lines = {}
+for index, line in ipairs(app.ocr.recognize(folder .. "headlines.png")) do lines[index] = line.text end
+return lines
+--> ["Invoice 2026","发票 2026"]
+
 ---- text without a margin
 local lines = {}
 for index, line in ipairs(app.ocr.recognize(folder .. "cut.png")) do lines[index] = line.text end

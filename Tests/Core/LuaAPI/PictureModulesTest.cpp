@@ -45,13 +45,15 @@ QImage cutOut(const QStringList& lines)
 }
 
 /// Two lines of large text.
-QImage page(const char* first, const char* second)
+QImage page(
+    const char* first, const char* second, int size = 36, QFont::Weight weight = QFont::Normal)
 {
     QImage picture(600, 200, QImage::Format_RGB32);
     picture.fill(Qt::white);
     QPainter painter(&picture);
     QFont font("Noto Sans CJK SC");
-    font.setPixelSize(36);
+    font.setPixelSize(size);
+    font.setWeight(weight);
     painter.setFont(font);
     painter.drawText(30, 65, first);
     painter.drawText(30, 165, second);
@@ -152,6 +154,8 @@ private Q_SLOTS:
         QVERIFY(page().save(m_folder + "page.png"));
         QVERIFY(page("合计 128.00", "Total 128.00").save(m_folder + "receipt.png"));
         QVERIFY(page("今天（星期六），开会！", "").save(m_folder + "marks.png"));
+        QVERIFY(
+            page("Invoice 2026", "发票 2026", 60, QFont::Black).save(m_folder + "headlines.png"));
         QVERIFY(cutOut({ "今天下午开会", "请带上笔记本" }).save(m_folder + "cut.png"));
         for (const QString photo : { "portrait.jpg", "photo.heic" })
             Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Support/" + photo,
