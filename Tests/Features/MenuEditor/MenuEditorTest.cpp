@@ -586,6 +586,15 @@ private Q_SLOTS:
             QTest::qWait(0);
             QCOMPARE(script()->verticalScrollBar()->value(), place);
         }
+        // Also from another item.
+        for (const auto command : { EditCommand::Undo, EditCommand::Redo }) {
+            editor.click(editor.outline(), editor.row(editor.outline(), "新建文件"));
+            editor.controller.performEditCommand(command);
+            QTest::qWait(0);
+            const auto cursor = script()->cursorRect();
+            QVERIFY(script()->textCursor().position() >= 1000);
+            QVERIFY(script()->viewport()->rect().contains(cursor));
+        }
 
         editor.controller.view()->resize(1000, 400);
         form->findChild<QTabBar*>()->setCurrentIndex(2);

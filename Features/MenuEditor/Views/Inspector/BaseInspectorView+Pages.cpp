@@ -86,6 +86,7 @@ QWidget* BaseInspectorView::makeEnvironmentArea()
 QWidget* BaseInspectorView::makeScriptArea()
 {
     auto* area = makeTextArea(12, 8);
+    m_script = area;
     area->setMinimumHeight(120);
     area->setAccessibleDescription(
         localized("Tab 键输入制表符。按 Ctrl+Tab 前往下一项，按 Shift+Tab 返回上一项。"));

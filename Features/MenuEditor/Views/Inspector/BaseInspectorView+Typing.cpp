@@ -102,6 +102,14 @@ void BaseInspectorView::showChangeSince(const MenuItem& before)
     }
     if (row)
         shownPage().ensureWidgetVisible(row);
+    // A long one shows only its beginning.
+    if (m_script && !m_script->hasFocus()) {
+        auto typingBefore = typing();
+        const auto field = m_textFields.indexOf(m_script);
+        typingBefore.texts[field] = before.scriptContent.value_or(QString());
+        if (hasChanged(field, typingBefore))
+            placeCursor(field, typingBefore);
+    }
 }
 
 bool BaseInspectorView::hasChanged(qsizetype field, const Typing& before) const

@@ -5,6 +5,7 @@
 class IconView;
 class QScrollArea;
 class QStackedWidget;
+class QTextEdit;
 class SegmentedControl;
 
 /// The form of a menu item: its tabs, and the rows that look the same for both menus.
@@ -90,6 +91,7 @@ private:
     /// All that can have the keys, text fields included.
     QWidgetList m_controls;
     QLineEdit* m_title = nullptr;
+    QTextEdit* m_script = nullptr;
     /// Return leads back to the list, as after a new name in a file manager.
     QPointer<QWidget> m_wayBackFromTitle;
     IconView* m_iconPreview = nullptr;
