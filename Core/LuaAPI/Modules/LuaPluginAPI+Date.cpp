@@ -153,7 +153,10 @@ double startOf(double time, Unit unit) { return UserCalendar().startOf(time, uni
 double endOf(double time, Unit unit)
 {
     const UserCalendar calendar;
-    return required(calendar.adding(calendar.startOf(time, unit), 1, unit)) - 0.001;
+    const auto next = required(calendar.adding(calendar.startOf(time, unit), 1, unit));
+    // A day that begins at 1:00, since summer time skips its midnight, ends at the next one.
+    const bool isClockTime = unit == Unit::Hour || unit == Unit::Minute;
+    return (isClockTime ? next : calendar.startOf(next, Unit::Day)) - 0.001;
 }
 
 template <class Work> LuaHandler ofTwoTimes(Work work)

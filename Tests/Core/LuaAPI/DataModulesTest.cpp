@@ -134,12 +134,14 @@ private Q_SLOTS:
     void aDayWithoutMidnightIsADate()
     {
         qputenv("TZ", "America/Santiago");
-        const auto result = m_sandbox->result("local d = app.date\n"
-                                              "return { d.format(d.parse('06.09.26', 'dd.MM.yy')),"
-                                              " d.parse('2026-09-06 00:30:00') == nil,"
-                                              " d.parse('31.09.26', 'dd.MM.yy') == nil }");
+        const auto result
+            = m_sandbox->result("local d = app.date\n"
+                                "return { d.format(d.parse('06.09.26', 'dd.MM.yy')),"
+                                " d.parse('2026-09-06 00:30:00') == nil,"
+                                " d.parse('31.09.26', 'dd.MM.yy') == nil,"
+                                " d.format(d.endOf(d.parse('2026-09-06 12:00:00'), 'day')) }");
         qputenv("TZ", "Europe/Berlin");
-        QCOMPARE(result, "[\"2026-09-06 01:00:00\",true,true]");
+        QCOMPARE(result, "[\"2026-09-06 01:00:00\",true,true,\"2026-09-06 23:59:59\"]");
     }
 
     void aSearchThatNeverEndsIsGivenUp()
