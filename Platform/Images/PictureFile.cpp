@@ -42,8 +42,28 @@ QSize fitting(const QSize& size, qint64 largestSide)
     return size.scaled(side, side, Qt::KeepAspectRatio).expandedTo({ 1, 1 });
 }
 
+/// Whether the end of a JPEG is missing, as while it is copied. Its decoder makes up the rest in
+/// grey.
+bool isCutOff(QIODevice& file)
+{
+    const auto position = file.pos();
+    file.seek(0);
+    const auto bytes = file.readAll();
+    file.seek(position);
+    const auto byte = [&](qsizetype index) { return uchar(bytes[index]); };
+    constexpr uchar mark = 0xff;
+    constexpr uchar startOfPixels = 0xda;
+    // What stands before the pixels may hold a small preview with an end of its own.
+    qsizetype index = 2;
+    while (index + 3 < bytes.size() && byte(index) == mark && byte(index + 1) != startOfPixels)
+        index += 2 + byte(index + 2) * 256 + byte(index + 3);
+    return bytes.indexOf("\xff\xd9", index) < 0;
+}
+
 QImage read(QImageReader& reader)
 {
+    if (reader.format() == "jpeg" && isCutOff(*reader.device()))
+        return {};
     auto picture = inUsualFormat(reader.read());
     if (picture.isNull())
         return {};

@@ -311,6 +311,20 @@ private Q_SLOTS:
         QVERIFY(!Files::contents(m_folder + "b.jpg").contains(profile));
     }
 
+    void photosAreReadWhenTheyAreComplete()
+    {
+        const auto photo = Files::contents(m_folder + "portrait.jpg");
+        const auto works = [&](const QByteArray& contents) {
+            Files::writeContents(m_folder + "part.jpg", contents);
+            return m_sandbox->result("return { i.thumbnail(folder .. 'part.jpg', folder .. "
+                                     "'b.jpg', 20), i.convert(folder .. 'part.jpg', folder .. "
+                                     "'b.png') }");
+        };
+        QCOMPARE(works(photo.chopped(photo.size() / 4)).count("false"), 2);
+        // Some phones add a film.
+        QCOMPARE(works(photo + "film \xff\xda film"), "[true,true]");
+    }
+
     void colorsOfGif()
     {
         QImage picture(300, 100, QImage::Format_ARGB32);
