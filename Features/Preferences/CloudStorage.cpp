@@ -16,6 +16,7 @@
 #include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/RunningCopies.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/LeavableWork.h"
@@ -59,6 +60,16 @@ QString containerFolderInCloud()
             isReadOnly ? CloudStorageError::ReadOnly : CloudStorageError::ContainerNotFound);
     }
     return QFileInfo(folder).canonicalFilePath();
+}
+
+/// A file may lie deep in the data of a plugin, where its name alone leads nobody.
+QString textWithPlace(const std::exception& error)
+{
+    const auto* fileError = dynamic_cast<const FileError*>(&error);
+    if (!fileError)
+        return errorText(error);
+    const auto folder = QFileInfo(fileError->path).path();
+    return errorText(error) + '\n' + localized("位置：%@", abbreviatingWithTilde(folder));
 }
 
 /// Earlier versions, and restored backups of theirs, leave them among the other settings of plugins
@@ -274,7 +285,7 @@ void CloudStorage::attempt(CloudStorageError::Reason failure, const std::functio
             error);
         if (dynamic_cast<const CloudStorageError*>(&error))
             throw;
-        throw CloudStorageError(failure, errorText(error));
+        throw CloudStorageError(failure, textWithPlace(error));
     }
 }
 
