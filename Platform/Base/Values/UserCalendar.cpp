@@ -131,6 +131,12 @@ std::optional<double> UserCalendar::parse(const QString& text, const QString& pa
     if (U_FAILURE(status) || position != icuLength(text))
         return std::nullopt;
     const auto time = existingTime(calendar);
+    // Of "25.12.26" the library would make a day in the year 26.
+    if (time && pattern.contains("yyyy")) {
+        const int year = field(*time, Field::Year);
+        if (year < 1000 && !text.contains(QString::number(year).rightJustified(4, '0')))
+            return std::nullopt;
+    }
     if (time || namesTimeOfDay(calendar))
         return time;
     // Where summer time begins at midnight, that day has no 0:00, but it has a noon.
