@@ -172,6 +172,8 @@ private:
                 throw reason;
             m_leftOut->emplace_back(
                 FileError::Code(reason.code()), reason.systemError, source.path);
+            // A broken disk takes its time for each item.
+            goOn(destination, 0);
         }
     }
 

@@ -557,6 +557,22 @@ private Q_SLOTS:
         QCOMPARE(Files::list(disk.filePath("copy")).size(), 1);
     }
 
+    void aCopyThatCantReadItsItemsCanBeCancelled()
+    {
+        const OrdinaryRights rights;
+        const QTemporaryDir disk;
+        const auto folder = disk.filePath("folder");
+        Files::makeFolder(folder);
+        for (const auto* name : { "/a", "/b", "/c" })
+            Files::createFile(folder + name, "text", 0);
+        int items = 0;
+        const auto isWanted = [&](qint64) { return ++items < 3; };
+        const auto copy
+            = [&] { Files::copyWhatIsPossible(folder, disk.filePath("copy"), isWanted); };
+        QCOMPARE(codeOf(copy), 512);
+        QCOMPARE(Files::list(disk.path()), QStringList("folder"));
+    }
+
     /// It still lies there while it is on its way, and people tidy up.
     void theCopyOfADeletedItemStays_data() { aCancelledCopyLeavesNothing_data(); }
     void theCopyOfADeletedItemStays()
