@@ -4,6 +4,7 @@
 #include "Core/Actions/AdministratorRule.h"
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/HelperCall.h"
+#include "Core/Actions/KnownItems.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/ResultFolder.h"
 #include "Core/Actions/WorkElsewhere.h"
@@ -232,20 +233,29 @@ void ItemTransfer::copyUnreadable()
 {
     if (m_unreadable.isEmpty())
         return;
+    const auto folderOf = [](const QString& place) { return QFileInfo(place).path(); };
+    QStringList folders;
+    for (const auto& place : std::as_const(m_unreadable))
+        folders.append(folderOf(place));
+    const KnownItems known(folders);
     const auto refuse = [](const QString& path) { throw unreadable(path); };
-    const auto copyAsRoot = [this](const QStringList& paths) {
+    const auto copyAsRoot = [&](const QStringList& paths) {
         requireHelper();
         requireDisk();
         const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
             ProgressPanel::Cancelling::Impossible);
         const WorkElsewhere work(m_message);
-        forEachAsRoot(paths, [this](const QString& path) {
-            askHelper<&RootHelperProtocol::copyItemAtPath>(
-                path, m_unreadable.value(path), false, getuid(), getgid());
+        forEachAsRoot(paths, [&](const QString& path) {
+            for (const auto& place : m_unreadable.values(path)) {
+                // In a shared folder somebody could have led it elsewhere by a link.
+                known.requireSame(folderOf(place));
+                askHelper<&RootHelperProtocol::copyItemAtPath>(
+                    path, place, false, getuid(), getgid());
+            }
         });
     };
     const auto copied = Outcome<void>::of(
-        [&] { performWithRights(m_item, m_unreadable.keys(), refuse, copyAsRoot); });
+        [&] { performWithRights(m_item, m_unreadable.uniqueKeys(), refuse, copyAsRoot); });
     // Who declines reads what is missing.
     if (isHelperMissing(copied.error()))
         return;
@@ -256,7 +266,7 @@ void ItemTransfer::copyUnreadable()
 void ItemTransfer::requireWholeFolders() const
 {
     auto leftOut = m_leftOut;
-    for (const auto& path : m_unreadable.keys())
+    for (const auto& path : m_unreadable.uniqueKeys())
         leftOut.push_back(unreadable(path));
     QStringList paths;
     // Those of one kind differ only in the item that they name.

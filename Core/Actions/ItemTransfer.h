@@ -61,6 +61,7 @@ private:
     /// What lies in the folder by now.
     QStringList m_created;
     std::vector<FileError> m_leftOut;
-    /// What the user may not read in copied folders, and where it belongs.
-    QMap<QString, QString> m_unreadable;
+    /// What the user may not read in copied folders, and where it belongs: in several places when
+    /// a folder was selected together with one that holds it.
+    QMultiMap<QString, QString> m_unreadable;
 };

@@ -10,12 +10,17 @@ KnownItems::KnownItems(const QStringList& paths)
 
 void KnownItems::requireSame() const
 {
-    for (auto known = m_items.begin(); known != m_items.end(); ++known) {
-        const auto item = Files::attributes(known.key());
-        const bool isSame = !item
-            || (*known && item->device == (*known)->device && item->inode == (*known)->inode
-                && item->type == (*known)->type);
-        if (!isSame)
-            throw FileError::fromSystem(FileError::Access::Writing, ESTALE, known.key());
-    }
+    for (auto known = m_items.begin(); known != m_items.end(); ++known)
+        requireSame(known.key());
+}
+
+void KnownItems::requireSame(const QString& path) const
+{
+    const auto known = m_items.value(path);
+    const auto item = Files::attributes(path);
+    const bool isSame = !item
+        || (known && item->device == known->device && item->inode == known->inode
+            && item->type == known->type);
+    if (!isSame)
+        throw FileError::fromSystem(FileError::Access::Writing, ESTALE, path);
 }

@@ -11,6 +11,7 @@ public:
     explicit KnownItems(const QStringList& paths);
     /// Throws when another item lies at one of the paths by now.
     void requireSame() const;
+    void requireSame(const QString& path) const;
 
 private:
     QHash<QString, std::optional<FileAttributes>> m_items;

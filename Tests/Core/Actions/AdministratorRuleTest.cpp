@@ -192,9 +192,30 @@ private Q_SLOTS:
         QVERIFY(actions.alerts.asked().last().detail.contains("1 个项目没有完成：\nclosed\n"));
         QCOMPARE(actions.names(*item.targetPath + "/folder"), "in open");
 
+        // The tree of a file manager lets people select a folder and one in it.
         actions.alerts.answerNext("以管理员身份重试");
-        QVERIFY(actions.run(item, { actions.path("folder") }));
+        QVERIFY(actions.run(item, { actions.path("folder"), actions.path("folder/in") }));
         QCOMPARE(Files::contents(*item.targetPath + "/folder 2/in/closed"), "text");
+        QCOMPARE(Files::contents(*item.targetPath + "/in/closed"), "text");
+    }
+
+    void nobodyLeadsTheAdministratorsCopyElsewhere()
+    {
+        ActionRunner actions;
+        const auto closed = actions.file("folder/in/closed");
+        QFile(closed).setPermissions({});
+        ScriptedHelper helper;
+        helper.prepare = [closed] { QFile(closed).setPermissions(QFile::ReadOwner); };
+        const auto elsewhere = actions.folder("elsewhere");
+        const auto target = actions.folder("target");
+        actions.alerts.meanwhile = [in = target + "/folder/in", elsewhere] {
+            Files::remove(in);
+            Files::makeLink(in, elsewhere);
+        };
+        actions.alerts.answerNext("以管理员身份重试");
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(copyTo(target, "user"), { actions.path("folder") }));
+        QCOMPARE(actions.names(elsewhere), "");
     }
 
     void otherFailuresAreTold_data()
