@@ -96,7 +96,7 @@ public:
         case S_IFDIR: copyFolder(source, destination, info); break;
         case S_IFREG: copyFile(source, destination); break;
         case S_IFLNK: copyLink(source, destination, info); break;
-        default: copyNode(destination, info);
+        default: copyNode(source, destination, info);
         }
         goOn(destination, 0);
     }
@@ -124,11 +124,14 @@ private:
             destination.fail(Access::Writing, isHeld ? errno : EOPNOTSUPP);
     }
 
-    static void copyNode(const Place& destination, const struct stat& info)
+    static void copyNode(const Place& source, const Place& destination, const struct stat& info)
     {
         const int result = mknodat(destination.folder, destination.name.constData(),
             info.st_mode & ~(S_ISUID | S_ISGID), info.st_rdev);
         const bool isDevice = S_ISCHR(info.st_mode) || S_ISBLK(info.st_mode);
+        // Only root may make one, so it is like a file that only root may read.
+        if (isDevice && result != 0 && errno == EPERM)
+            source.fail(Access::Reading);
         isDevice ? check(destination, result) : checkHeld(destination, result);
     }
 
