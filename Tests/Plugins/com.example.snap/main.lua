@@ -25,7 +25,7 @@ end
 
 function Snap:onLoad()
     for key, place in pairs(places) do
-        app.hotkey.bind({ "ctrl", "alt" }, key, function() put(place) end)
+        app.hotkey.bind({ "cmd", "ctrl" }, key, function() put(place) end)
     end
 end
 
