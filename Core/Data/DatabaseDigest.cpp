@@ -1,5 +1,6 @@
 #include "Core/Data/DatabaseDigest.h"
 
+#include "Core/Data/Preferences.h"
 #include "Core/Data/Sql.h"
 #include "Core/Data/StoredTexts.h"
 #include "Platform/Base/Values/Digest.h"
@@ -32,13 +33,18 @@ QHash<QString, QString> placesOfItems(SQLite::Database& database)
     return places;
 }
 
+/// Each backup changes the one, and no restore the other.
+bool staysOnComputer(const QString& key)
+{
+    return key == BackupNote::key || key == Preferences::allowUnsignedPlugins.key;
+}
+
 void writeRows(QDataStream& stream, SQLite::Database& database, const QString& table)
 {
     const auto places = table == "menu_items" ? placesOfItems(database) : QHash<QString, QString>();
     SQLite::Statement rows(database, "SELECT * FROM \"" + table.toStdString() + "\" ORDER BY 1");
     while (rows.executeStep()) {
-        // Each backup changes it.
-        if (Sql::value<QString>(rows, 0) == BackupNote::key)
+        if (staysOnComputer(Sql::value<QString>(rows, 0)))
             continue;
         for (int column = 0; column < rows.getColumnCount(); ++column) {
             const auto text = Sql::value<std::optional<QString>>(rows, column).value_or(QString());

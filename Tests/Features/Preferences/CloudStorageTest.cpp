@@ -730,7 +730,10 @@ return Tool
         const auto good = Files::list(separate()).first();
         mark("spoilt");
         QCOMPARE(restore(), "");
+        // Whoever gets unsigned plugins is told of this setting.
+        Preferences::allowUnsignedPlugins.setValue(true);
         QVERIFY(regretsRestore());
+        Preferences::allowUnsignedPlugins.setValue(false);
         mark("spoilt again");
         QVERIFY(!regretsRestore());
 
