@@ -57,7 +57,7 @@ bool isCutOff(QIODevice& file)
     qsizetype index = 2;
     while (index + 3 < bytes.size() && byte(index) == mark && byte(index + 1) != startOfPixels)
         index += 2 + byte(index + 2) * 256 + byte(index + 3);
-    return bytes.indexOf("\xff\xd9", index) < 0;
+    return index < bytes.size() && bytes.indexOf("\xff\xd9", index) < 0;
 }
 
 QImage read(QImageReader& reader)
