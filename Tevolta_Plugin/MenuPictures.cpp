@@ -3,9 +3,12 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/IconLoader.h"
 #include "Core/Data/Leftovers.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
 
+#include <cerrno>
+#include <QBuffer>
 #include <QCoreApplication>
 #include <QCryptographicHash>
 #include <QFileInfo>
@@ -50,11 +53,18 @@ bool isWritten(const QImage& picture, const QString& path)
         return true;
     // Renamed when complete: the file manager may read it at any moment.
     const auto unfinished = path + '.' + QString::number(QCoreApplication::applicationPid());
-    if (picture.save(unfinished, "PNG")
-        && rename(pathBytes(unfinished).constData(), pathBytes(path).constData()) == 0)
+    try {
+        // QImage would take the file for written even when its disk has no room.
+        QBuffer contents;
+        picture.save(&contents, "PNG");
+        Files::writeContents(unfinished, contents.data());
+        if (rename(pathBytes(unfinished).constData(), pathBytes(path).constData()) != 0)
+            throw FileError::fromSystem(FileError::Access::Writing, errno, path);
         return true;
-    Log::error("[FinderSync] Can't write menu picture ", path);
-    return false;
+    } catch (const FileError& error) {
+        Log::error("[FinderSync] Can't write menu picture: ", error);
+        return false;
+    }
 }
 
 }

@@ -9,9 +9,11 @@
 #include "Tests/Support/TestContainer.h"
 #include "Tevolta_Plugin/FileManagerObject.h"
 
+#include <csignal>
 #include <QDir>
 #include <QFile>
 #include <QTest>
+#include <sys/resource.h>
 
 namespace {
 
@@ -184,6 +186,22 @@ private Q_SLOTS:
 
         Preferences::finderSyncEnabled.setValue(false);
         QTRY_COMPARE(extension.menu(), QStringList());
+    }
+
+    void picturesComeWhenAFullDiskHasRoomAgain()
+    {
+        QImage image(16, 16, QImage::Format_ARGB32);
+        image.fill(Qt::green);
+        MenuPictures pictures;
+        signal(SIGXFSZ, SIG_IGN);
+        rlimit limit;
+        getrlimit(RLIMIT_FSIZE, &limit);
+        const rlimit full { 0, limit.rlim_max };
+        setrlimit(RLIMIT_FSIZE, &full);
+        const auto without = pictures.file(image);
+        setrlimit(RLIMIT_FSIZE, &limit);
+        QCOMPARE(without, QString());
+        QCOMPARE(QImage(pictures.file(image)).size(), image.size());
     }
 
     /// Nemo and Caja draw the files as they are, in light and in dark menus.
