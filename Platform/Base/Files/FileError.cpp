@@ -1,4 +1,5 @@
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Localized.h"
 
 #include <algorithm>
@@ -53,7 +54,10 @@ QString whyNotWritten(int systemError, const QString& name)
             "末尾不能是句点或空格。",
             name, refusedLetters);
     }
+    if ((systemError == EINVAL || systemError == EILSEQ) && !textBytes(name).isValidUtf8())
+        return localized("「%@」的名称不是 UTF-8 编码，目标磁盘不能存放。请先重命名。", name);
     switch (systemError) {
+    case EILSEQ:
     case EOPNOTSUPP: return localized("目标磁盘不能存放「%@」。", name);
     case ENAMETOOLONG: return localized("「%@」的名称太长，目标磁盘不能存放。请先把它改短。", name);
     case ENOTUNIQ:

@@ -73,7 +73,7 @@ bool isOnlyOfItem(const FileError& error)
         return true;
     if (error.code() == FileError::ReadUnknown)
         return error.systemError == EIO || error.systemError == ESTALE;
-    constexpr std::array reasons { EOPNOTSUPP, ENOTUNIQ, EINVAL, ENAMETOOLONG, EFBIG };
+    constexpr std::array reasons { EOPNOTSUPP, ENOTUNIQ, EINVAL, EILSEQ, ENAMETOOLONG, EFBIG };
     return std::ranges::count(reasons, error.systemError) > 0;
 }
 

@@ -854,6 +854,12 @@ private Q_SLOTS:
                 FileError::Access::Writing, EINVAL, QStringLiteral("/disk/") + name);
             QVERIFY2(!error.text().contains(strerror(EINVAL)), name);
         }
+        // FAT and NTFS refuse such a name for different reasons.
+        for (const int reason : { EINVAL, EILSEQ }) {
+            const auto error = FileError::fromSystem(
+                FileError::Access::Writing, reason, pathText("/disk/caf\xe9"));
+            QVERIFY(error.text().contains("UTF-8"));
+        }
     }
 
     void notesWaitForTheirDisk()
