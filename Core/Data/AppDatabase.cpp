@@ -32,6 +32,7 @@ QString textOf(int code, const char* text)
     case SQLITE_BUSY: return localized("另一个程序正在使用数据库。");
     case SQLITE_CANTOPEN:
         return localized("无法打开数据库。它的磁盘可能没有连接，或者您没有访问它的权限。");
+    case SQLITE_IOERR: return localized("数据库所在的磁盘没有响应。它可能已断开或损坏。");
     case SQLITE_CORRUPT:
     case SQLITE_NOTADB: return localized("数据库文件已损坏。");
     default: return QString::fromUtf8(text);

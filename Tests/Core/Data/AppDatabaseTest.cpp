@@ -14,6 +14,7 @@
 #include <QProcess>
 #include <QScopeGuard>
 #include <QTest>
+#include <sqlite3.h>
 #include <sys/mount.h>
 
 namespace {
@@ -353,6 +354,13 @@ private Q_SLOTS:
             });
         });
         QCOMPARE(duplicate, "SQLite 1555 UNIQUE constraint failed: preferences.key");
+
+        // People read of their disk in their own language.
+        const auto diskError = codeAndText([&] {
+            database.write(
+                [](SQLite::Database&) { throw SQLite::Exception("disk I/O error", SQLITE_IOERR); });
+        });
+        QVERIFY2(diskError.contains("磁盘"), qPrintable(diskError));
 
         // A call from inside a block fails instead of waiting for ever.
         const auto nested = codeAndText(
