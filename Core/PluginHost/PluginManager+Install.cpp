@@ -37,6 +37,12 @@ PluginPermissionError::PluginPermissionError(QStringList permissions)
 {
 }
 
+void PluginManager::checkPackage(const QString& path) const
+{
+    const PluginPackage package(path);
+    validatePlugin(package.folder());
+}
+
 Plugin PluginManager::installPlugin(
     const QString& path, const std::optional<PackageManifest>& agreed)
 {

@@ -42,6 +42,8 @@ public:
     /// is something else, with a PluginPermissionError when it declares other permissions.
     /// PluginManager+Install.cpp
     Plugin installPlugin(const QString& path, const std::optional<PackageManifest>& agreed = {});
+    /// Throws when nothing can be installed from there, whatever the user agrees to.
+    void checkPackage(const QString& path) const;
 
     // PluginManager+Update.cpp
     void uninstallPlugin(const QString& id);

@@ -82,9 +82,15 @@ void PluginManagerSplitViewController::showInstallPanel(const QString& package)
 
 void PluginManagerSplitViewController::installPlugin(const QString& path)
 {
-    inBackground(
-        this, [path] { return PackageManifest::read(path); },
+    perform<std::optional<PackageManifest>>(
+        localized("正在检查插件..."),
+        [path] {
+            PluginManager::shared().checkPackage(path);
+            return PackageManifest::read(path);
+        },
         [this, path](const auto& manifest) {
+            if (!manifest)
+                return showFailure("Installation failed", localized("安装失败"), manifest.error());
             // Without a readable manifest nobody has agreed to anything.
             const auto known = manifest.value().value_or(PackageManifest());
             if (const auto installed = Plugin::installed(known.id))

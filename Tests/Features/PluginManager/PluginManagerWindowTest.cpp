@@ -159,6 +159,11 @@ private Q_SLOTS:
         QCOMPARE(alerts.lastMessage(), "权限确认");
         QCOMPARE(alerts.asked().last().detail.count("•"), 1);
         QTRY_VERIFY(hasLeftNothing());
+        // Nobody is asked about a plugin that can't be installed anyway.
+        source.write("unsigned.lua", "");
+        QVERIFY(install(source.packed(), "确定"));
+        QCOMPARE(alerts.lastMessage(), "安装失败");
+        Files::remove(source.folder() + "/unsigned.lua");
 
         alerts.answerAll("确定");
         QVERIFY(install(source.packed(), "安装"));
