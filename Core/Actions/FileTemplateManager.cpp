@@ -8,6 +8,7 @@
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/Trash.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 
 #include <algorithm>
@@ -71,6 +72,11 @@ QString FileTemplateManager::addTemplate(
     const QString& source, const std::optional<QString>& displayName, const CopyStep& step)
 {
     const auto name = QFileInfo(displayName.value_or(source)).fileName();
+    // A copy of a named pipe is one, too, and nothing can be made from it.
+    if (Files::exists(source) && !QFileInfo(source).isFile()) {
+        throw AppError(
+            "FileTemplateManager", 1, localized("「%@」不是普通文件，不能用作模板。", name));
+    }
     const auto folder = AppPaths::templatesDirectory() + '/';
     QSet<QString> taken;
     for (const auto& path : getAllTemplates()) {

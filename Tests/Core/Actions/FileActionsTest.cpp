@@ -4,6 +4,7 @@
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/RemovalProgress.h"
 #include "Core/Actions/TransferProgress.h"
+#include "Core/Data/AppPaths.h"
 #include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/DiskPlaces.h"
@@ -11,6 +12,7 @@
 #include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/HiddenFlag.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/PathClaim.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/TreeRemoval.h"
@@ -122,6 +124,15 @@ private Q_SLOTS:
         QCOMPARE(actions.names(), ".gitignore .gitignore 2 .gitlab-ci 2.yml .gitlab-ci.yml a");
         // Nobody sees them in the folder.
         QVERIFY(actions.notifications.posted().last().body.contains(".gitlab-ci 2.yml"));
+    }
+
+    void onlyFilesBecomeTemplates()
+    {
+        ActionRunner actions;
+        const auto pipe = actions.path("pipe");
+        QCOMPARE(mkfifo(pathBytes(pipe).constData(), 0600), 0);
+        QVERIFY_THROWS_EXCEPTION(AppError, FileTemplateManager::shared().addTemplate(pipe));
+        QVERIFY(!Files::isTaken(AppPaths::templatesDirectory() + "/pipe"));
     }
 
     void copiesKeepWhatIsThere()
