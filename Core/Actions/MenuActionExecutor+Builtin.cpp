@@ -15,10 +15,12 @@
 #include "Core/Logging/ActionLogger.h"
 #include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/OutermostItems.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/Places.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Files/TreeRemoval.h"
@@ -56,7 +58,13 @@ QStringList selectedOrCurrent(const MenuContext& context)
 
 QString copyPaths(const MenuItem&, const MenuContext& context)
 {
-    Pasteboard::shared().setText(selectedOrCurrent(context).join('\n'));
+    auto paths = selectedOrCurrent(context);
+    for (auto& path : paths) {
+        // No text can hold such a path, but every one the address that leads there.
+        if (!pathBytes(path).isValidUtf8())
+            path = QString::fromLatin1(FileAddress::ofPath(path));
+    }
+    Pasteboard::shared().setText(paths.join('\n'));
     return {};
 }
 

@@ -606,6 +606,8 @@ private Q_SLOTS:
         QCOMPARE(clipboard->text(), files.join('\n'));
         QVERIFY(actions.run(builtin(BuiltinOperation::copyPath)));
         QCOMPARE(clipboard->text(), QFileInfo(files.first()).path());
+        QVERIFY(actions.run(builtin(BuiltinOperation::copyPath), { pathText("/tmp/caf\xe9") }));
+        QCOMPARE(clipboard->text(), "file:///tmp/caf%E9");
         QVERIFY(actions.run(builtin(BuiltinOperation::copyFilename), files));
         QCOMPARE(clipboard->text(), "a b.txt\n中文");
 
