@@ -251,6 +251,7 @@ void ItemTransfer::copyUnreadable()
                 known.requireSame(folderOf(place));
                 askHelper<&RootHelperProtocol::copyItemAtPath>(
                     path, place, false, getuid(), getgid());
+                m_unreadable.remove(path, place);
             }
         });
     };

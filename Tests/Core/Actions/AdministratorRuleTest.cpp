@@ -199,6 +199,28 @@ private Q_SLOTS:
         QCOMPARE(Files::contents(*item.targetPath + "/in/closed"), "text");
     }
 
+    void onlyWhatIsMissingIsToldWhenTheHelperBreaksOff()
+    {
+        ActionRunner actions;
+        const QStringList closed { actions.file("folder/a"), actions.file("folder/b") };
+        const auto open = [closed](QFile::Permissions permissions) {
+            for (const auto& path : closed)
+                QFile(path).setPermissions(permissions);
+        };
+        open({});
+        ScriptedHelper helper;
+        helper.prepare = [&] {
+            open(QFile::ReadOwner);
+            helper.behaviour = Behaviour::LinkBreaks;
+        };
+        actions.alerts.answerNext("以管理员身份重试");
+        actions.alerts.answerNext("好");
+        const auto target = actions.folder("target");
+        QVERIFY(!actions.run(copyTo(target, "user"), { actions.path("folder") }));
+        QCOMPARE(actions.names(target + "/folder"), "a");
+        QVERIFY(actions.alerts.asked().last().detail.contains("1 个项目没有完成：\nb\n"));
+    }
+
     void nobodyLeadsTheAdministratorsCopyElsewhere()
     {
         ActionRunner actions;
