@@ -25,6 +25,12 @@ function app.csv.parse(text, options) end
 ---app.csv.generateFile(folder .. "/sizes.csv", { { "a.jpg", 12 } })
 ---app.csv.parseFile(folder .. "/sizes.csv") --> { { "a.jpg", "12" } }
 ---```
+---Excel often writes them in the encoding of Windows. With the permission `shell` these can be read, too:
+---```lua
+---app.csv.generateFile(folder .. "/excel.csv", { { "a.jpg", 12 } }, { delimiter = ";" })
+---local command = "iconv -f WINDOWS-1252 -t UTF-8 " .. app.shell.quote(folder .. "/excel.csv")
+---app.csv.parse(app.shell.execute(command).stdout, { delimiter = ";" }) --> { { "a.jpg", "12" } }
+---```
 ---@param path string
 ---@param options? app.csv.ParseOptions
 ---@return string[][]|table<string, string>[]|nil rows
