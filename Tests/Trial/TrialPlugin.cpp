@@ -167,13 +167,14 @@ int add(const QString& path, const QString& keyFile)
     const PluginPackage package(source);
     offered.installPath = package.folder();
     const auto metadata = offered.metadata();
+    // Else the menu would go on with the keys when they are mended.
+    checkTranslations(offered.installPath);
     const bool isUpdate = metadata && plugins.getPlugin(metadata->id);
     const auto plugin
         = isUpdate ? plugins.updatePlugin(metadata->id, source) : plugins.installPlugin(source);
     announceNewMenus();
     printManifestHints(plugin.installPath);
     checkScript(plugin);
-    checkTranslations(plugin.installPath);
     puts(qUtf8Printable(plugin.id + ' ' + plugin.version));
     return 0;
 }
