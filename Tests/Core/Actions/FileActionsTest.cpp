@@ -208,6 +208,23 @@ private Q_SLOTS:
         QCOMPARE(length, ssize_t(2 * (sizeof(inotify_event) + first->len)));
     }
 
+    void whatComesFromADiscCanBeChanged()
+    {
+        ActionRunner actions;
+        const auto disc = actions.folder("disc");
+        if (mount("disc", qPrintable(disc), "tmpfs", 0, nullptr) != 0)
+            QSKIP("needs the right to mount");
+        const auto unmount = qScopeGuard([&] { umount2(qPrintable(disc), MNT_DETACH); });
+        const auto letter = actions.file("disc/folder/letter");
+        Files::setPermissions(letter, 0400);
+        Files::setPermissions(disc + "/folder", 0500);
+        QCOMPARE(mount("disc", qPrintable(disc), "tmpfs", MS_REMOUNT | MS_RDONLY, nullptr), 0);
+        const auto target = actions.folder("target");
+        QVERIFY(actions.run(transfer(ActionType::copyTo, target), { disc + "/folder" }));
+        QCOMPARE(Files::attributes(target + "/folder")->permissions, 0700);
+        QCOMPARE(Files::attributes(target + "/folder/letter")->permissions, 0600);
+    }
+
     void foldersAreCopiedWithoutWhatTheDiskDoesntHold()
     {
         ActionRunner actions;
