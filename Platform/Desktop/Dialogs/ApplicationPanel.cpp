@@ -117,15 +117,19 @@ public:
     }
 
 private:
-    /// Return then takes the first that fits.
+    /// Return then takes the first that fits, rather by the name that it shows than by another:
+    /// several programs may begin with that of a file manager.
     void search(const QString& text)
     {
         QListWidgetItem* first = nullptr;
+        const auto isCalledSo = [&](const QListWidgetItem* item) {
+            return containsWords(item->text().section('\n', 0, 0), text);
+        };
         for (int row = 0; row < m_list->count(); ++row) {
             auto* item = m_list->item(row);
             const auto fits = containsWords(item->data(namesRole).toString(), text);
             item->setHidden(!fits);
-            if (fits && !first)
+            if (fits && (!first || (isCalledSo(item) && !isCalledSo(first))))
                 first = item;
         }
         m_nothingFound->setVisible(!first);

@@ -675,20 +675,28 @@ private Q_SLOTS:
         const auto end = qScopeGuard([&] { qputenv("XDG_DATA_DIRS", usual); });
         qputenv("XDG_DATA_DIRS", QFile::encodeName(m_folder.path()));
         QDir(m_folder.path()).mkdir("applications");
-        for (const QString id : { "nemo", "org.gnome.Nautilus" }) {
-            QFile entry(m_folder.filePath("applications/" + id + ".desktop"));
+        const auto place = [&](const QString& id) {
+            return m_folder.filePath("applications/" + id + ".desktop");
+        };
+        for (const auto& [id, name] :
+            { std::pair("nemo", "Files"), { "org.gnome.Nautilus", "Files" },
+                { "thunar-bulk-rename", "Bulk Rename" }, { "thunar", "Thunar File Manager" } }) {
+            QFile entry(place(id));
             QVERIFY(entry.open(QIODevice::WriteOnly));
-            entry.write("[Desktop Entry]\nType=Application\nName=Files\nExec=sh\n");
+            entry.write("[Desktop Entry]\nType=Application\nExec=sh\nName=" + QByteArray(name));
         }
-        QString chosen;
-        QWidget owner;
-        ApplicationPanel {}.choose(
-            &owner, [&](const auto& file) { chosen = file.value_or(QString()); });
-        QTRY_VERIFY(openWindow<QDialog>());
-        auto* panel = openWindow<QDialog>();
-        QTest::keyClicks(panel->findChild<QLineEdit*>(), "files nautilus");
-        QTest::keyClick(panel, Qt::Key_Return);
-        QCOMPARE(chosen, m_folder.filePath("applications/org.gnome.Nautilus.desktop"));
+        for (const auto& [typed, id] : { std::pair("files nautilus", "org.gnome.Nautilus"),
+                 { "thunar", "thunar" }, { "thunar-bulk", "thunar-bulk-rename" } }) {
+            QString chosen;
+            QWidget owner;
+            ApplicationPanel {}.choose(
+                &owner, [&](const auto& file) { chosen = file.value_or(QString()); });
+            QTRY_VERIFY(openWindow<QDialog>());
+            auto* panel = openWindow<QDialog>();
+            QTest::keyClicks(panel->findChild<QLineEdit*>(), typed);
+            QTest::keyClick(panel, Qt::Key_Return);
+            QCOMPARE(chosen, place(id));
+        }
     }
 
     void closedColorPanelAnswers()
