@@ -150,11 +150,15 @@ struct Head {
     int samples = 0;
     int hasPalette = 0;
 
-    QString colorModel() const
+    QString colorModel(const Value& tiff) const
     {
+        constexpr qint64 separatedInks = 5;
         if (samples <= 2 && !hasPalette)
             return "Gray";
-        return samples == 4 && format == IFF_JFIF_JPEG ? "CMYK" : "RGB";
+        // Elsewhere the fourth may tell how opaque the others are.
+        const bool isForPrinters = format == IFF_JFIF_JPEG
+            || tiff["PhotometricInterpretation"].integer() == separatedInks;
+        return samples == 4 && isForPrinters ? "CMYK" : "RGB";
     }
 };
 
@@ -225,7 +229,7 @@ std::optional<Value> PictureProperties::read(const QString& path)
     auto dots = resolution(tiff);
     if (const auto head = readHead(pathBytes(path))) {
         add("depth", head->bitsPerSample);
-        add("colorModel", head->colorModel());
+        add("colorModel", head->colorModel(tiff));
         if (!dots)
             dots = resolution(*head, pathBytes(path));
     }

@@ -311,6 +311,22 @@ private Q_SLOTS:
         QVERIFY(!Files::contents(m_folder + "b.jpg").contains(profile));
     }
 
+    void picturesForPrintersAreTold()
+    {
+        QByteArray picture("II*\0\x08\0\0\0", 8);
+        QDataStream stream(&picture, QIODevice::Append);
+        stream.setByteOrder(QDataStream::LittleEndian);
+        // A pixel of four inks.
+        const QMap<quint16, quint32> tags { { 256, 1 }, { 257, 1 }, { 258, 8 }, { 259, 1 },
+            { 262, 5 }, { 273, 8 }, { 277, 4 }, { 278, 1 }, { 279, 4 } };
+        stream << quint16(tags.size());
+        for (const auto& [tag, value] : tags.asKeyValueRange())
+            stream << tag << quint16(4) << quint32(1) << value;
+        stream << quint32(0);
+        Files::writeContents(m_folder + "inks.tif", picture);
+        QCOMPARE(m_sandbox->result("return i.exif(folder .. 'inks.tif').colorModel"), "\"CMYK\"");
+    }
+
     void photosAreReadWhenTheyAreComplete()
     {
         const auto photo = Files::contents(m_folder + "portrait.jpg");
