@@ -24,13 +24,23 @@ ActionRunner::ActionRunner()
 {
 }
 
+ActionRunner::~ActionRunner()
+{
+    if (!QTest::qWaitFor([this] { return m_runs == 0; }, patience))
+        qWarning("%d actions didn't end", m_runs);
+}
+
 void ActionRunner::start(const MenuItem& item, const QStringList& selection)
 {
     outcome.reset();
     MenuContext context(m_folder.path(), selection);
     context.isDirectoryShown = isFolderShown;
+    ++m_runs;
     MenuActionExecutor::shared().executeMenuItem(
-        item, context, [this](const Outcome<void>& result) { outcome = result; });
+        item, context, [this](const Outcome<void>& result) {
+            outcome = result;
+            --m_runs;
+        });
 }
 
 bool ActionRunner::waitForOutcome()

@@ -15,6 +15,8 @@
 class ActionRunner {
 public:
     ActionRunner();
+    /// Waits for all runs: their ends would reach whatever lies in this object's place.
+    ~ActionRunner();
 
     /// Runs the item and waits for its outcome.
     Outcome<void> run(const MenuItem& item, const QStringList& selection = {});
@@ -47,4 +49,5 @@ private:
 
     QTemporaryDir m_folder;
     qsizetype m_earlierLines;
+    int m_runs = 0;
 };
