@@ -79,21 +79,18 @@ bool isOnlyOfItem(const FileError& error)
 }
 
 /// Nobody may write on a disc, but whoever copies something from there goes on working with it.
-mode_t rightsGained(const QByteArray& original)
+mode_t forWorkingOn(int original, mode_t mode)
 {
-    // A link may lead to a share that doesn't answer.
-    const FileDescriptor item(open(original.constData(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     struct statvfs disk;
-    const bool isReadOnly = fstatvfs(item.number(), &disk) == 0 && (disk.f_flag & ST_RDONLY) != 0;
-    return isReadOnly ? S_IWUSR : 0;
+    const bool isFromDisc
+        = (mode & S_IWUSR) == 0 && fstatvfs(original, &disk) == 0 && (disk.f_flag & ST_RDONLY) != 0;
+    return isFromDisc ? mode | S_IWUSR : mode;
 }
 
 class Copier {
 public:
-    Copier(
-        TreeCopy::Owner owner, mode_t gained, const CopyStep& step, std::vector<FileError>* leftOut)
+    Copier(TreeCopy::Owner owner, const CopyStep& step, std::vector<FileError>* leftOut)
         : m_owner(owner)
-        , m_gained(gained)
         , m_step(step)
         , m_leftOut(leftOut)
     {
@@ -308,13 +305,12 @@ private:
         futimens(to, times.data());
         const bool hasMode = m_owner == TreeCopy::Owner::Kept
             ? setOwnerAndMode(to, info.st_uid, info.st_gid, int(info.st_mode))
-            : setMode(to, int(modeForCaller | m_gained));
+            : setMode(to, int(forWorkingOn(from, modeForCaller)));
         if (!hasMode)
             destination.fail(Access::Writing);
     }
 
     const TreeCopy::Owner m_owner;
-    const mode_t m_gained;
     const CopyStep& m_step;
     std::vector<FileError>* const m_leftOut;
     CopiedItems m_copied;
@@ -393,7 +389,7 @@ CopiedItems TreeCopy::run(const QString& source, const QString& destination, Own
     const HiddenItem incomplete(folder.number(), place.name);
     const Place temporary { folder.number(), incomplete.name(), destination };
     try {
-        Copier copier(owner, rightsGained(originalPath), step, leftOut);
+        Copier copier(owner, step, leftOut);
         copier.copy(original, temporary);
         if (owner == Owner::Kept) {
             // It may take minutes, in which people go on working.
