@@ -276,6 +276,8 @@ void ItemTransfer::requireWholeFolders() const
         paths.append(error.path);
         reasons.insert(error.systemError, error.text());
     }
+    // The disk lists them in an order of its own.
+    paths.sort();
     if (!paths.isEmpty())
         throw failureOfSeveral(reasons.values().join('\n'), paths);
 }
