@@ -180,12 +180,15 @@ bool isChinese(const QString& text)
 }
 
 /// Together with English, Chinese characters beside digits are often taken for letters: "合计" for
-/// "Git". So each line is read once more for Chinese alone. Nothing for one in another language.
-std::optional<TextRecognizer::Line> readChinese(LineReader& chinese, const QRect& place)
+/// "Git". So each line is read once more for Chinese alone. Answers the usual reading where that
+/// finds another language, or what is much less certain: it makes characters of digits, too.
+TextRecognizer::Line readChinese(
+    LineReader& chinese, const QRect& place, const TextRecognizer::Line& usual)
 {
+    constexpr double muchLess = 0.25;
     auto line = chinese.read(place);
-    if (!isChinese(line.text))
-        return std::nullopt;
+    if (!isChinese(line.text) || line.confidence < usual.confidence - muchLess)
+        return usual;
     // Chinese marks are as wide as characters: their empty half is taken for a blank.
     static const QRegularExpression blankBeforeMark(
         R"( (?=[!?:;),\x{3001}\x{3002}\x{ff01}-\x{ff0f}\x{ff1a}-\x{ff1f}]))");
@@ -221,7 +224,7 @@ QList<TextRecognizer::Line> TextRecognizer::recognize(const QImage& picture, con
     QList<Line> lines;
     for (auto [line, place] : linesIn(dark, reader)) {
         if (chinese && !place.isEmpty())
-            line = readChinese(*chinese, place).value_or(line);
+            line = readChinese(*chinese, place, line);
         if (line.confidence < wellRead && !place.isEmpty()) {
             if (!unchanged) {
                 const auto asItIs = page(gray);
@@ -229,11 +232,11 @@ QList<TextRecognizer::Line> TextRecognizer::recognize(const QImage& picture, con
                 if (chinese)
                     unchangedChinese.emplace(asItIs, "chi_sim");
             }
-            auto again = chinese ? readChinese(*unchangedChinese, place) : std::nullopt;
-            if (!again)
-                again = unchanged->read(place);
-            if (!again->text.isEmpty() && again->confidence > line.confidence)
-                line = *again;
+            auto again = unchanged->read(place);
+            if (chinese)
+                again = readChinese(*unchangedChinese, place, again);
+            if (!again.text.isEmpty() && again.confidence > line.confidence)
+                line = again;
         }
         lines.append(line);
     }
