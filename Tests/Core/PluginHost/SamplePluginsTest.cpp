@@ -41,8 +41,8 @@ private Q_SLOTS:
     {
         whenOpen("统计字数", [](QDialog& form) { press(form, "确定"); });
         m_alerts.answerNext("确定");
-        QCOMPARE(count({ file("a.txt", "one two\nthree"), file("b.md", "你好 world\n") }), 5);
-        QCOMPARE(m_alerts.lastMessage(), "单词数: 5");
+        QCOMPARE(count({ file("a.txt", "one two\r\nthree"), file("b.md", "你好 world\n") }), 20);
+        QCOMPARE(m_alerts.lastMessage(), "字符数: 20");
         QVERIFY(m_notifications.posted().isEmpty());
     }
 

@@ -20,8 +20,8 @@ local units = {
     },
     {
         title = text("characters"),
-        -- In UTF-8 every character has one byte that doesn't continue another.
-        count = function(content) return occurrences(content, "[^\128-\191]") end,
+        -- Without line breaks. In UTF-8 every character has one byte that doesn't continue another.
+        count = function(content) return occurrences(content, "[^\128-\191\r\n]") end,
     },
 }
 
@@ -55,7 +55,7 @@ local function askForUnit()
         fields = {
             { type = "label", text = text("question") },
             { type = "select", id = "unit", label = text("unit"), options = titles,
-                default = titles[1] },
+                default = text("usual") },
         },
     }
     for _, unit in ipairs(units) do
