@@ -79,9 +79,9 @@ private Q_SLOTS:
 
         // As in countries with a decimal comma, beside some that can't be read.
         const QStringList others { m_files.filePath("gone.csv"), file("old.csv", "caf\xe9"),
-            file("konto.csv", "\"Konto, Nr.\";Betrag\r\n7;12,50\r\n") };
+            file("konto.csv", "\"Konto,\nNr.\";Betrag\r\n7;12,50\r\n") };
         QVERIFY_THROWS_EXCEPTION(AppError, run("com.example.csvtojson", "convert", others));
-        const auto amount = Value::dictionary({ { "Konto, Nr.", "7" }, { "Betrag", "12,50" } });
+        const auto amount = Value::dictionary({ { "Konto,\nNr.", "7" }, { "Betrag", "12,50" } });
         QCOMPARE(
             Json::parse(Files::contents(m_files.filePath("konto.json"))), Value::list({ amount }));
     }

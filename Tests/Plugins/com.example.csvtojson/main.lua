@@ -24,9 +24,11 @@ local function delimiterOf(csvPath)
     local chosen = app.settings.get("delimiter", "")
     if chosen ~= "" then return chosen end
     local file = io.open(csvPath, "rb")
-    local names = file and file:read("*l") or ""
+    local start = file and file:read(10000) or ""
     if file then file:close() end
-    return names:gsub('"[^"]*"', ""):match("[;\t]") or ","
+    -- Names in quotes may hold anything, line breaks too.
+    local names = start:gsub('"[^"]*"', ""):match("[^\r\n]*")
+    return names:match("[;\t]") or ","
 end
 
 -- Answers the new path, or nothing and why there is none.
