@@ -44,6 +44,7 @@ LuaResult waitForValues(const QString& formId)
 void pollFormEvents(const std::shared_ptr<LuaPluginAPI>& api, const QString& formId,
     const Value& handle, const FormCallbacks& callbacks)
 {
+    const auto tellFailure = [api](const LuaError& error) { api->showFailure(error); };
     while (true) {
         const auto event = RemoteForms::shared().waitForEvent(formId);
         Log::info("[Dialog] pollFormEvents got event: ", event.type.value_or("nil"));
@@ -54,13 +55,14 @@ void pollFormEvents(const std::shared_ptr<LuaPluginAPI>& api, const QString& for
         Log::info("[Dialog] Processing event: ", *event.type, " for form: ", formId);
         if (event.type == "onSubmit")
             return callbacks.onSubmit.post({ event.data.value_or(Value::Dictionary()) },
-                [api, work = std::make_shared<PluginWork>(api->dialogs())](
-                    const LuaError& error) { api->showFailure(error); });
+                [tellFailure, work = std::make_shared<PluginWork>(api->dialogs())](
+                    const LuaError& error) { tellFailure(error); });
         if (event.type == "onCancel")
             return callbacks.onCancel.post();
         if (callbacks.onLoad.isGiven())
             Log::info("[Dialog] Calling onLoad callback");
-        callbacks.onLoad.post({ handle });
+        // Else people would wait for the fields that it should have filled.
+        callbacks.onLoad.post({ handle }, tellFailure);
     }
 }
 

@@ -114,6 +114,21 @@ private Q_SLOTS:
         QTRY_VERIFY(!openDialog("Broken"));
     }
 
+    void peopleReadWhyAFormIsNotFilled()
+    {
+        ScriptedAlerts alerts;
+        alerts.answerNext("好");
+        PluginSandbox sandbox;
+        sandbox.run(R"lua(
+            app.dialog.form { title = "Branch",
+                fields = { { type = "select", id = "branch", label = "Branch", loading = true } },
+                onLoad = function() error("No repository", 0) end }
+        )lua");
+        QTRY_VERIFY(!alerts.asked().isEmpty());
+        QCOMPARE(alerts.asked().last().detail, "No repository");
+        QVERIFY(press(*openDialog("Branch"), "取消"));
+    }
+
     void formsEndAsTheirUserOrTheHostWants_data()
     {
         QTest::addColumn<std::function<void(PluginSandbox&, QDialog&)>>("act");
