@@ -5,10 +5,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RegularFile.h"
-#include "Platform/Images/PictureProperties.h"
 
-#include <algorithm>
-#include <array>
 #include <fcntl.h>
 #include <QColorSpace>
 #include <QImageReader>
@@ -43,26 +40,6 @@ QSize fitting(const QSize& size, qint64 largestSide)
 {
     const int side = int(std::min<qint64>(largestSide, std::max(size.width(), size.height())));
     return size.scaled(side, side, Qt::KeepAspectRatio).expandedTo({ 1, 1 });
-}
-
-/// How a photo was held, from 1 to 8 as cameras note it, where its reader doesn't turn it upright.
-qint64 remainingOrientation(const QString& path, const QByteArray& format)
-{
-    if (format != "png" && format != "webp")
-        return 1;
-    const auto properties = PictureProperties::read(path);
-    const auto orientation = properties ? (*properties)["orientation"].integer() : std::nullopt;
-    return std::clamp<qint64>(orientation.value_or(1), 1, 8);
-}
-
-QImage upright(const QImage& picture, qint64 orientation)
-{
-    constexpr std::array<int, 9> degrees { 0, 0, 0, 180, 180, 270, 90, 90, 270 };
-    const bool isMirrored
-        = orientation == 2 || orientation == 4 || orientation == 5 || orientation == 7;
-    return orientation == 1 ? picture
-                            : picture.mirrored(isMirrored, false)
-                                  .transformed(QTransform().rotate(degrees[orientation]));
 }
 
 /// Whether the end of a JPEG is missing, as while it is copied. Its decoder makes up the rest in
@@ -128,8 +105,7 @@ QImage PictureFile::load(const QString& path)
         return {};
     QImageReader reader(&file);
     prepare(reader);
-    const auto orientation = remainingOrientation(path, reader.format());
-    return upright(read(reader), orientation);
+    return read(reader);
 }
 
 QImage PictureFile::loadThumbnail(const QString& path, qint64 largestSide)
@@ -138,9 +114,7 @@ QImage PictureFile::loadThumbnail(const QString& path, qint64 largestSide)
     if (!openPicture(path, file))
         return {};
     QImageReader reader(&file);
-    prepare(reader);
-    const auto orientation = remainingOrientation(path, reader.format());
-    return upright(readThumbnail(reader, largestSide), orientation);
+    return readThumbnail(reader, largestSide);
 }
 
 QImage PictureFile::readThumbnail(QImageReader& reader, qint64 largestSide)
@@ -175,8 +149,7 @@ std::optional<QSize> PictureFile::size(const QString& path)
     if (!size.isValid())
         // Some formats tell it only to those who read everything.
         size = read(reader).size();
-    else if (reader.transformation() & QImageIOHandler::TransformationRotate90
-        || remainingOrientation(path, reader.format()) > 4)
+    else if (reader.transformation() & QImageIOHandler::TransformationRotate90)
         size.transpose();
     return size.isEmpty() ? std::nullopt : std::optional(size);
 }

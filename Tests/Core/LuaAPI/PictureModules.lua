@@ -104,13 +104,6 @@ local details = i.exif(photo)
 return { i.size(photo), i.size(folder .. "photo.png"), i.size(folder .. "small.png"), details.tiff.Model, details.orientation or "upright" }
 --> [{"height":64,"width":48},{"height":64,"width":48},{"height":20,"width":15},"Sample Camera","upright"]
 
----- a photo on its side that was converted as it is
-local i, photo = app.image, folder .. "sideways.webp"
-i.convert(photo, folder .. "photo.png")
-i.thumbnail(photo, folder .. "small.png", 20)
-return { i.size(photo), i.size(folder .. "photo.png"), i.size(folder .. "small.png"), i.exif(photo).orientation }
---> [{"height":40,"width":20},{"height":40,"width":20},{"height":20,"width":10},6]
-
 ---- codes written and read again
 local q, path = app.qrcode, folder .. "code.png"
 local function read(text, options)

@@ -157,7 +157,7 @@ private Q_SLOTS:
         QVERIFY(
             page("Invoice 2026", "发票 2026", 60, QFont::Black).save(m_folder + "headlines.png"));
         QVERIFY(cutOut({ "今天下午开会", "请带上笔记本" }).save(m_folder + "cut.png"));
-        for (const QString photo : { "portrait.jpg", "photo.heic", "sideways.webp" })
+        for (const QString photo : { "portrait.jpg", "photo.heic" })
             Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Support/" + photo,
                 m_folder + photo);
         QCOMPARE(mkfifo(qPrintable(m_folder + "pipe"), 0600), 0);
