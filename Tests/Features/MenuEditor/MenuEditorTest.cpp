@@ -608,15 +608,20 @@ private Q_SLOTS:
         const auto isChecked = box->isChecked();
         box->click();
         QTest::qWait(0);
-        const auto lowest = pageScrollBar()->maximum();
-        QVERIFY(lowest > 0);
-        pageScrollBar()->setValue(lowest);
+        const auto top = box->parentWidget()->y();
+        QVERIFY(top > 0 && top < pageScrollBar()->maximum());
+        pageScrollBar()->setValue(top);
         editor.controller.performEditCommand(EditCommand::Undo);
         QTest::qWait(0);
-        QCOMPARE(pageScrollBar()->value(), lowest);
+        QCOMPARE(pageScrollBar()->value(), top);
         // Space switches it again.
         QTest::keyClick(editor.controller.view()->focusWidget(), Qt::Key_Space);
         QCOMPARE(editor.tree().menuItem(*item.id)->fileExecutableOnly, !isChecked);
+        // Out of sight it would go back unseen.
+        pageScrollBar()->setValue(pageScrollBar()->maximum());
+        editor.controller.performEditCommand(EditCommand::Undo);
+        QTest::qWait(0);
+        QVERIFY(pageScrollBar()->value() <= top);
         form->findChild<QTabBar*>()->setCurrentIndex(0);
         editor.repeat(EditCommand::Undo);
     }

@@ -88,8 +88,9 @@ void BaseInspectorView::showChangeSince(const MenuItem& before)
         return page->rowThatDiffers(before, m_viewModel->formData.value());
     };
     auto* row = rowOn(m_pages->currentIndex());
-    // The user has chosen this place.
-    if (row && shownPage().verticalScrollBar()->value() > 0)
+    // The field with the keys is in sight, if not the whole row.
+    if (row && shownPage().verticalScrollBar()->value() > 0
+        && m_textFields.contains(window()->focusWidget()))
         return;
     for (int index = 0; !row && index < m_pages->count(); ++index) {
         row = rowOn(index);
