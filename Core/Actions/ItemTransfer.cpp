@@ -245,6 +245,7 @@ void ItemTransfer::copyUnreadable()
         const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
             ProgressPanel::Cancelling::Impossible);
         const WorkElsewhere work(m_message);
+        m_inTransfer.emplace(paths);
         forEachAsRoot(paths, [&](const QString& path) {
             for (const auto& place : m_unreadable.values(path)) {
                 // In a shared folder somebody could have led it elsewhere by a link.

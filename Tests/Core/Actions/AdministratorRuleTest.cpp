@@ -1,3 +1,4 @@
+#include "Core/Actions/ItemsInTransfer.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Processes/OrdinaryUser.h"
@@ -183,7 +184,12 @@ private Q_SLOTS:
         actions.file("folder/open");
         QFile(closed).setPermissions({});
         ScriptedHelper helper;
-        helper.prepare = [closed] { QFile(closed).setPermissions(QFile::ReadOwner); };
+        bool canBeDeleted = true;
+        helper.prepare = [&] {
+            QFile(closed).setPermissions(QFile::ReadOwner);
+            canBeDeleted = bool(Outcome<void>::of(
+                [&] { ItemsInTransfer::refuseRemoval({ actions.path("folder") }); }));
+        };
         const auto item = copyTo(actions.folder("target"), "user");
         actions.alerts.answerNext("取消");
         actions.alerts.answerNext("好");
@@ -197,6 +203,7 @@ private Q_SLOTS:
         QVERIFY(actions.run(item, { actions.path("folder"), actions.path("folder/in") }));
         QCOMPARE(Files::contents(*item.targetPath + "/folder 2/in/closed"), "text");
         QCOMPARE(Files::contents(*item.targetPath + "/in/closed"), "text");
+        QVERIFY(!canBeDeleted);
     }
 
     void onlyWhatIsMissingIsToldWhenTheHelperBreaksOff()
