@@ -130,8 +130,15 @@ private Q_SLOTS:
         QVERIFY(isReply(answers[2], { 0, "0\n" }));
     }
 
+    void aLargeFolderHoldsNobodyUp_data()
+    {
+        QTest::addColumn<bool>("isOneOfSeveral");
+        QTest::newRow("by itself") << false;
+        QTest::newRow("one of several") << true;
+    }
     void aLargeFolderHoldsNobodyUp()
     {
+        QFETCH(bool, isOneOfSeveral);
         HelperFixture machine;
         const auto source = machine.path("source");
         Files::makeFolder(source);
@@ -140,10 +147,15 @@ private Q_SLOTS:
         const auto other = machine.path("other");
         Files::makeFolder(other);
         const auto target = machine.path("target");
+        Files::makeFolder(target);
+        const auto copy = isOneOfSeveral
+            ? call("copyItemsAtPaths:toDirectory:ownerUID:ownerGID:reply:",
+                { QStringList { source }, target, nullptr, nullptr })
+            : call("copyItemAtPath:toPath:modifyDate:ownerUID:ownerGID:reply:",
+                { source, target + "/source", false, nullptr, nullptr });
         const auto client = machine.start(user,
-            { call("copyItemsAtPaths:toDirectory:ownerUID:ownerGID:reply:",
-                  { QStringList { source }, target, nullptr, nullptr }),
-                call("removeItemAtPath:reply:", { other }), existenceCall(target + "/source") });
+            { copy, call("removeItemAtPath:reply:", { other }),
+                existenceCall(target + "/source") });
         client->waitForFinished(120'000);
         const auto replies = client->readAllStandardOutput().trimmed().split('\n');
         QCOMPARE(replies.size(), 3);

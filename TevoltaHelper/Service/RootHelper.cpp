@@ -34,7 +34,8 @@ struct Call {
     bool isLong() const
     {
         using Helper = RootHelperProtocol;
-        return selector == HelperOperations::selector<&Helper::copyItemsAtPaths>()
+        return selector == HelperOperations::selector<&Helper::copyItemAtPath>()
+            || selector == HelperOperations::selector<&Helper::copyItemsAtPaths>()
             || selector == HelperOperations::selector<&Helper::moveItemsAtPaths>()
             || selector == HelperOperations::selector<&Helper::removeItemAtPath>();
     }
