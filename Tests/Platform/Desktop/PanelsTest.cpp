@@ -438,6 +438,8 @@ private Q_SLOTS:
         QStringList chosen;
         // A panel that nobody has just asked for blocks its owner later.
         UserRequest::note();
+        // Without a display, whoever moves no pointer might be typing elsewhere.
+        QCursor::setPos(QCursor::pos() + QPoint(100, 0));
         FilePanel { .kind = FilePanel::Kind::ChooseFolder,
             .directory = m_folder.path(),
             .allowsMultiple = true }
