@@ -294,7 +294,9 @@ PluginSignatureVerifier::Verification PluginSignatureVerifier::verification(
             return *known;
     }
     auto verification = verifyUncached(pluginDirectory);
-    if (folderTime) {
+    // Whatever fails before the files are compared is soon found again. A file that was missing may
+    // have come to a folder below, which leaves the date of this one.
+    if (folderTime && verification.filesTime > 0) {
         verification.folderTime = *folderTime;
         std::scoped_lock lock(m_mutex);
         m_verifications.insert(pluginDirectory, verification);

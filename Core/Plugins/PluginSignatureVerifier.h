@@ -17,8 +17,8 @@ public:
     /// The key is 32 bytes in Base64.
     PluginSignatureVerifier(PreferencesManager& preferences, const QString& officialPublicKey);
 
-    /// Looks at the listed files only. The answer is kept until something is added to the folder
-    /// itself, removed from it or renamed in it.
+    /// Looks at the listed files only. Once they were compared, the answer is kept until one of
+    /// them or the folder itself changes.
     PluginSignatureResult verify(const QString& pluginDirectory);
     /// The same for a plugin whose code is to run: all of its code has to be listed.
     PluginSignatureResult verifyForLoading(const QString& pluginDirectory);

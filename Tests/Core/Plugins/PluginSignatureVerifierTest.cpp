@@ -176,6 +176,10 @@ private Q_SLOTS:
         QVERIFY(!m_verifier.canLoadPlugin(m_folder));
         overwrite("return {}");
         QVERIFY(m_verifier.canLoadPlugin(m_folder));
+        remove("lib/util.lua");
+        QVERIFY(!m_verifier.canLoadPlugin(m_folder));
+        write("lib/util.lua", "return {}");
+        QVERIFY(m_verifier.canLoadPlugin(m_folder));
 
         QTest::qWait(50);
         remove("plugin.sig");
