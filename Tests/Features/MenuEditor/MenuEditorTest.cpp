@@ -63,7 +63,7 @@ QStringList fileManagerMenu()
 struct Editor {
     explicit Editor(MenuDisplayType menu = MenuDisplayType::ContextMenu)
         : controller(menu, clock)
-        , library(*controller.templates().view()->findChild<OutlineView*>())
+        , templates(*controller.templates().view()->findChild<OutlineView*>())
     {
         controller.view()->resize(1000, 1400);
         controller.view()->show();
@@ -125,7 +125,7 @@ struct Editor {
 
     ManualClock clock;
     MenuEditorSplitViewController controller;
-    OutlineView& library;
+    OutlineView& templates;
 };
 
 }
@@ -155,7 +155,7 @@ private Q_SLOTS:
             Notifications::settingDidChanged, [&](const Notification&) { ++changes; });
 
         editor.click(editor.outline(), editor.row(editor.outline(), "新建文件"));
-        editor.click(editor.library, editor.row(editor.library, "Markdown 文档"), 2);
+        editor.click(editor.templates, editor.row(editor.templates, "Markdown 文档"), 2);
         QCOMPARE(editor.undoTitle(), "撤销 添加菜单项");
         QCOMPARE(editor.outline().selectedRows().value(0).data().toString(), "新建文件");
 
@@ -214,7 +214,7 @@ private Q_SLOTS:
             editor.controller.designer().designerView().createMenuItem(ActionType::script);
         });
         QTest::newRow("a double click in the library") << std::function([](Editor& editor) {
-            editor.click(editor.library, editor.row(editor.library, "Markdown 文档"), 2);
+            editor.click(editor.templates, editor.row(editor.templates, "Markdown 文档"), 2);
         });
         QTest::newRow("a drop") << std::function([](Editor& editor) {
             const auto menuTemplate = MenuTemplateManager::shared().fetchAll().first();
