@@ -239,22 +239,16 @@ void ItemTransfer::copyUnreadable()
         folders.append(folderOf(place));
     const KnownItems known(folders);
     const auto refuse = [](const QString& path) { throw unreadable(path); };
+    const auto copyOne = [&](const QString& path) {
+        for (const auto& place : m_unreadable.values(path)) {
+            // In a shared folder somebody could have led it elsewhere by a link.
+            known.requireSame(folderOf(place));
+            askHelper<&RootHelperProtocol::copyItemAtPath>(path, place, false, getuid(), getgid());
+            m_unreadable.remove(path, place);
+        }
+    };
     const auto copyAsRoot = [&](const QStringList& paths) {
-        requireHelper();
-        requireDisk();
-        const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
-            ProgressPanel::Cancelling::Impossible);
-        const WorkElsewhere work(m_message);
-        m_inTransfer.emplace(paths);
-        forEachAsRoot(paths, [&](const QString& path) {
-            for (const auto& place : m_unreadable.values(path)) {
-                // In a shared folder somebody could have led it elsewhere by a link.
-                known.requireSame(folderOf(place));
-                askHelper<&RootHelperProtocol::copyItemAtPath>(
-                    path, place, false, getuid(), getgid());
-                m_unreadable.remove(path, place);
-            }
-        });
+        workAsRoot(paths, [&] { forEachAsRoot(paths, copyOne); });
     };
     const auto copied = Outcome<void>::of(
         [&] { performWithRights(m_item, m_unreadable.uniqueKeys(), refuse, copyAsRoot); });
@@ -285,27 +279,33 @@ void ItemTransfer::requireWholeFolders() const
 
 void ItemTransfer::transferAsRoot(const QStringList& paths)
 {
-    // It can't call the helper off.
     m_progress.reset();
+    workAsRoot(paths, [&] {
+        QStringList others;
+        const auto checked = Outcome<void>::of([&] {
+            forEachAsRoot(paths, [&](const QString& path) {
+                if (!isThereAlready(path))
+                    others.append(path);
+            });
+        });
+        const auto transferred = Outcome<void>::of([&] {
+            if (!others.isEmpty())
+                askHelperToTransfer(others);
+        });
+        throwFailure(checked.error(), transferred.error());
+    });
+}
+
+void ItemTransfer::workAsRoot(const QStringList& paths, const std::function<void()>& work)
+{
     requireHelper();
     // The questions about the rights may have been open for long.
     requireDisk();
     const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
         ProgressPanel::Cancelling::Impossible);
-    const WorkElsewhere work(m_message);
+    const WorkElsewhere elsewhere(m_message);
     m_inTransfer.emplace(paths);
-    QStringList others;
-    const auto checked = Outcome<void>::of([&] {
-        forEachAsRoot(paths, [&](const QString& path) {
-            if (!isThereAlready(path))
-                others.append(path);
-        });
-    });
-    const auto transferred = Outcome<void>::of([&] {
-        if (!others.isEmpty())
-            askHelperToTransfer(others);
-    });
-    throwFailure(checked.error(), transferred.error());
+    work();
 }
 
 void ItemTransfer::askHelperToTransfer(const QStringList& paths)

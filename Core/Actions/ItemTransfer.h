@@ -5,6 +5,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/TargetDisk.h"
 
+#include <functional>
 #include <optional>
 #include <QMap>
 #include <QStringList>
@@ -37,6 +38,8 @@ private:
     /// Throws when folders were copied without something in them.
     void requireWholeFolders() const;
     void transferAsRoot(const QStringList& paths);
+    /// What the helper does with these items, under a panel: it can't be called off.
+    void workAsRoot(const QStringList& paths, const std::function<void()>& work);
     void askHelperToTransfer(const QStringList& paths);
     /// Many unplug a disk as soon as they read that it is finished. On a stick even an item that
     /// only went to another folder could then be in neither.
