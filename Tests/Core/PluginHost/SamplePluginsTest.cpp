@@ -15,6 +15,7 @@
 #include "Tests/Support/UserActs.h"
 
 #include <algorithm>
+#include <QDir>
 #include <QLineEdit>
 #include <QPainter>
 #include <QTest>
@@ -130,7 +131,7 @@ private Q_SLOTS:
         Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Docs/template", folder);
         install(folder);
         run("com.example.count", "count", { file("a.txt", ""), file("b.txt", "") });
-        QCOMPARE(m_notifications.posted().last().body, "4 selected");
+        QCOMPARE(m_notifications.posted().last().body, "7 selected");
     }
 
     void photosAreNamedByDate()
@@ -163,6 +164,7 @@ private Q_SLOTS:
 
         QCOMPARE(rename(photos), 3);
         QVERIFY(Files::exists(m_files.filePath("song.mp3")));
+        QVERIFY(Files::exists(m_files.filePath("all.png")));
         const QStringList renamed { m_files.filePath("2024-07-14 18.03 A-B 2.jpg"),
             m_files.filePath("2024-07-14 18.03 A-B.jpg"),
             m_files.filePath("2025-12-24 20.45 A-B.jpg") };
@@ -218,10 +220,14 @@ private:
         PluginManager::shared().installPlugin(folder);
     }
 
-    /// With a folder and a file for no plugin selected, too.
+    /// With a file for no plugin selected, too, and with folders that are named like files.
     Value run(const QString& plugin, const QString& menu, const QStringList& files)
     {
-        const auto selected = QStringList { m_files.path(), file("song.mp3", "") } + files;
+        auto selected = QStringList { file("song.mp3", "") } + files;
+        for (const auto* name : { "all.txt", "all.csv", "all.pdf", "all.png" }) {
+            selected.prepend(m_files.filePath(name));
+            QDir().mkpath(selected.first());
+        }
         return inBackground([&] {
             return LuaPluginManager::shared().executePlugin(plugin, menu, {}, selected, "user");
         });

@@ -14,7 +14,8 @@ end
 local function tablesAmong(paths)
     local tables = {}
     for _, path in ipairs(paths) do
-        if app.path.hasExtension(path, "csv") then tables[#tables + 1] = path end
+        local isTable = app.path.hasExtension(path, "csv") and not app.path.isDirectory(path)
+        if isTable then tables[#tables + 1] = path end
     end
     return tables
 end

@@ -10,7 +10,8 @@ end
 local function documentsByName(paths)
     local sorted = {}
     for _, path in ipairs(paths) do
-        if app.path.hasExtension(path, "pdf") then sorted[#sorted + 1] = path end
+        local isDocument = app.path.hasExtension(path, "pdf") and not app.path.isDirectory(path)
+        if isDocument then sorted[#sorted + 1] = path end
     end
     table.sort(sorted, function(a, b) return sortKey(a) < sortKey(b) end)
     return sorted

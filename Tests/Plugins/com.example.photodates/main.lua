@@ -3,11 +3,12 @@ local PhotoDates = Plugin:extend()
 local text = app.i18n.t
 local photoTypes = { jpg = true, jpeg = true, heic = true, tif = true, tiff = true, png = true }
 
--- The menu also appears when other files are selected beside the photos.
+-- The menu also appears when other files and folders are selected beside the photos.
 local function photosAmong(paths)
     local photos = {}
     for _, path in ipairs(paths) do
-        if photoTypes[app.path.extension(path):lower()] then photos[#photos + 1] = path end
+        local isPhoto = photoTypes[app.path.extension(path):lower()] and not app.path.isDirectory(path)
+        if isPhoto then photos[#photos + 1] = path end
     end
     return photos
 end

@@ -8,7 +8,8 @@ local pictureTypes = { png = true, jpg = true, jpeg = true, gif = true, bmp = tr
 local function picturesAmong(paths)
     local pictures = {}
     for _, path in ipairs(paths) do
-        if pictureTypes[app.path.extension(path):lower()] then pictures[#pictures + 1] = path end
+        local isPicture = pictureTypes[app.path.extension(path):lower()] and not app.path.isDirectory(path)
+        if isPicture then pictures[#pictures + 1] = path end
     end
     return pictures
 end

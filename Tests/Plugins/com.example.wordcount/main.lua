@@ -29,7 +29,8 @@ local units = {
 local function textsAmong(paths)
     local texts = {}
     for _, path in ipairs(paths) do
-        if app.path.hasExtension(path, "txt") or app.path.hasExtension(path, "md") then
+        local isText = app.path.hasExtension(path, "txt") or app.path.hasExtension(path, "md")
+        if isText and not app.path.isDirectory(path) then
             texts[#texts + 1] = path
         end
     end
