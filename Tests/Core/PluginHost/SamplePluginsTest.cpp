@@ -141,9 +141,9 @@ private Q_SLOTS:
         const auto photo = [&](const QString& name, const char* date) {
             return file(name, QByteArray(sample).replace("2026:05:01 09:15:02", date));
         };
-        // The form stores the pattern that the user has emptied.
+        // No pattern, so it gives no date, as an emptied one.
         PluginSettings("com.example.photodates").change([](Value::Dictionary& settings) {
-            settings.insert("pattern", "");
+            settings.insert("pattern", "Trip");
         });
         const QStringList photos { photo("a.jpg", "2024:07:14 18:03:59"),
             photo("b.jpg", "2024:07:14 18:03:21"), photo("c.jpg", "2025:12:24 20:45:00") };

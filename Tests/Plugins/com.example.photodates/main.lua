@@ -21,10 +21,10 @@ local function dateOf(photo)
         or app.file.modificationDate(photo) or app.date.now()
 end
 
--- Without extension. The pattern in the settings may be empty.
+-- Without extension. The pattern in the settings may be empty, or none: "Trip" gives no date.
 local function newName(date, event)
-    local pattern = app.string.trim(app.settings.get("pattern", ""))
-    local day = app.date.format(date, pattern ~= "" and pattern or "yyyy-MM-dd HH.mm")
+    local day = app.string.trim(app.date.format(date, app.settings.get("pattern", "")))
+    if day == "" then day = app.date.format(date, "yyyy-MM-dd HH.mm") end
     return (app.string.trim(day .. " " .. event):gsub("/", "-"))
 end
 
