@@ -53,7 +53,6 @@ Plugin PluginManager::updatePlugin(
         updated.updatedAt = currentTime();
 
         restoreBackup(installed);
-        Files::requireFolder(installed.installPath);
         const auto paths = replacementPaths(updated);
         FolderReplacement replacement(package.folder(), paths);
         try {

@@ -440,6 +440,10 @@ return Tool
             failureOf([&] { update(source.path("plugin/main.lua")); }).startsWith("这不是插件。"));
         QCOMPARE(everything(), before);
         QVERIFY(!update(source.folder()).enabled);
+        // Whoever has deleted its folder installs it again.
+        Files::remove(m_container.path("Plugins/" + toolId));
+        update(source.folder());
+        QCOMPARE(everything().size(), before.size());
         uninstall();
         QCOMPARE(failureOf([&] { update(source.folder()); }), "插件「com.example.tool」没有安装。");
         QCOMPARE(failureOf([&] { uninstall(); }), "插件「com.example.tool」没有安装。");
