@@ -97,6 +97,12 @@ void ApplicationStyle::drawControl(ControlElement element, const QStyleOption* o
     QPainter* painter, const QWidget* widget) const
 {
     switch (element) {
+    case CE_PushButtonBevel:
+        // Fusion draws a flat one only while it is pressed, so nobody saw that it has the keys.
+        if (const auto* button = qstyleoption_cast<const QStyleOptionButton*>(option);
+            button && button->features & QStyleOptionButton::Flat)
+            return drawPushButton(*option, *painter);
+        break;
     case CE_PushButtonLabel: return drawPushButtonLabel(*option, *painter, widget);
     case CE_ToolBar: return drawToolBar(*option, *painter);
     case CE_MenuBarEmptyArea: painter->fillRect(option->rect, option->palette.window()); return;

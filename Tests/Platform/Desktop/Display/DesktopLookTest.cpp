@@ -231,6 +231,24 @@ private Q_SLOTS:
         QVERIFY(!box.isChecked());
     }
 
+    void flatButtonsShowThatTheyHaveTheKeys()
+    {
+        QWidget window;
+        QVBoxLayout layout(&window);
+        QPushButton first("First");
+        QPushButton second("Second");
+        layout.addWidget(&first);
+        layout.addWidget(&second);
+        second.setFlat(true);
+        window.show();
+        QVERIFY(QTest::qWaitForWindowActive(&window));
+        first.setFocus();
+        const auto before = second.grab().toImage();
+        QTest::keyClick(&first, Qt::Key_Tab);
+        QVERIFY(second.hasFocus());
+        QVERIFY(second.grab().toImage() != before);
+    }
+
     /// Somebody switches on large text while windows are open.
     void growsWithTheTexts_data()
     {
