@@ -45,6 +45,13 @@ private Q_SLOTS:
         QCOMPARE(count({ file("a.txt", "one two\r\nthree"), file("b.md", "你好 world\n") }), 20);
         QCOMPARE(m_alerts.lastMessage(), "字符数: 20");
         QVERIFY(m_notifications.posted().isEmpty());
+
+        // From Windows, with its mark and in its own encoding.
+        whenOpen("统计字数", [](QDialog& form) { press(form, "确定"); });
+        m_alerts.answerNext("确定");
+        QCOMPARE(count({ file("mark.txt", "\xef\xbb\xbf你好") }), 2);
+        whenOpen("统计字数", [](QDialog& form) { press(form, "确定"); });
+        QVERIFY_THROWS_EXCEPTION(AppError, count({ file("old.txt", "\xc4\xe3\xba\xc3") }));
     }
 
     void cancelEndsTheCounting()

@@ -20,8 +20,8 @@ local units = {
     },
     {
         title = text("characters"),
-        -- Without line breaks. In UTF-8 every character has one byte that doesn't continue another.
-        count = function(content) return occurrences(content, "[^\128-\191\r\n]") end,
+        -- Without line breaks. Nothing unless the text is UTF-8.
+        count = function(content) return app.string.length((content:gsub("[\r\n]", ""))) end,
     },
 }
 
@@ -42,7 +42,8 @@ local function read(path)
     if not file then error(problem, 0) end
     local content = file:read("*a")
     file:close()
-    return content
+    -- Windows begins texts with a mark that nobody sees.
+    return (content:gsub("^\239\187\191", ""))
 end
 
 local function askForUnit()
@@ -86,6 +87,7 @@ function WordCount:count(context)
         local name = path:match("[^/]+$")
         panel:update((index - 1) / #files * 100, name)
         local number = unit.count(read(path))
+        if not number then error(text("encoding", { name }), 0) end
         sum = sum + number
         lines[index] = number .. "\t" .. name
         if panel:isCancelled() then
