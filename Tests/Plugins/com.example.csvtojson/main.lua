@@ -35,7 +35,10 @@ end
 -- Answers the new path, or nothing and why there is none.
 local function convertFile(csvPath)
     local rows, failure = app.csv.parseFile(csvPath, { header = true, delimiter = delimiterOf(csvPath) })
-    if not rows then return nil, failure.message end
+    if not rows then
+        -- Excel writes them in the encoding of Windows.
+        return nil, failure.message:find("UTF-8", 1, true) and app.i18n.t("encoding") or failure.message
+    end
     local path = freePath(csvPath)
     local isWritten, problem = app.json.writeFile(path, rows, true)
     if not isWritten then return nil, problem.message end
