@@ -25,10 +25,10 @@ function PictureText:copy(context)
     local lines, problems = {}, {}
     for index, path in ipairs(pictures) do
         panel:update((index - 1) / #pictures * 100, app.path.basename(path))
-        local found, failure = app.ocr.recognize(path)
+        local found = app.ocr.recognize(path)
         if panel:isCancelled() then return end
         if not found then
-            problems[#problems + 1] = failure.message
+            problems[#problems + 1] = text("unreadable", { app.path.basename(path) })
         end
         for _, line in ipairs(found or {}) do
             lines[#lines + 1] = line.text
