@@ -30,7 +30,7 @@ QString MenuActionError::text() const
         return localized(
             "找不到文件夹「%@」。它可能被删除或改名了，也可能在没有连接的外置磁盘上。", detail);
     case UnsupportedInSharedExecutor: return detail;
-    case Cancelled: return localized("已取消");
+    case Cancelled: return detail.isEmpty() ? localized("已取消") : detail;
     case HelperUnavailable:
         return localized("无法连接到 Root 权限助手。请到「设置 → 诊断」重新安装。");
     }

@@ -174,7 +174,18 @@ private Q_SLOTS:
         actions.alerts.answerNext("取消");
         QVERIFY(actions.run(item, { closed, actions.file("b"), actions.file("c") }));
         QCOMPARE(actions.names(*item.targetPath), "b c");
-        QCOMPARE(actions.notifications.posted().last().body, "已停止，完成了 2 / 3 项。");
+        const QString done = "已停止，完成了 2 / 3 项。";
+        QCOMPARE(actions.notifications.posted().last().body, done);
+
+        // Also when something is missing in what is done.
+        const auto inside = actions.file("folder/closed");
+        QFile(inside).setPermissions({});
+        actions.alerts.answerNext("取消");
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(item, { closed, actions.path("folder"), actions.path("b") }));
+        const auto text = actions.alerts.asked().last().detail;
+        QVERIFY(text.contains("1 个项目没有完成：\nclosed\n"));
+        QVERIFY(text.endsWith(done));
     }
 
     void whatTheUserMayNotReadInAFolderIsAskedAboutByItself()
