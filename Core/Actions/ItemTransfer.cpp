@@ -108,11 +108,17 @@ void ItemTransfer::run()
     m_folder = targetFolder(m_item);
     m_disk.emplace(m_folder);
     const auto transferred = Outcome<void>::of([this] {
-        const auto tried = Outcome<void>::of([this] {
-            transferAll();
-            copyUnreadable();
+        const auto tried = Outcome<void>::of([this] { transferAll(); });
+        const auto complete = Outcome<void>::of([&] {
+            // Who has called it off wants no more questions.
+            const bool mayAsk = !isHelperMissing(tried.error()) && m_disk->isStillThere();
+            const auto fetched = Outcome<void>::of([&] {
+                if (mayAsk)
+                    copyUnreadable();
+            });
+            const auto whole = Outcome<void>::of([this] { requireWholeFolders(); });
+            throwFailure(fetched.error(), whole.error());
         });
-        const auto complete = Outcome<void>::of([this] { requireWholeFolders(); });
         throwFailure(tried.error(), complete.error());
     });
     // Also what was copied before a failure: people unplug the disk when they have read of it.
@@ -250,8 +256,13 @@ void ItemTransfer::copyUnreadable()
     const auto copyAsRoot = [&](const QStringList& paths) {
         workAsRoot(paths, [&] { forEachAsRoot(paths, copyOne); });
     };
-    const auto copied = Outcome<void>::of(
-        [&] { performWithRights(m_item, m_unreadable.uniqueKeys(), refuse, copyAsRoot); });
+    const auto paths = m_unreadable.uniqueKeys();
+    const auto copied = Outcome<void>::of([&] {
+        if (m_hasAgreedToRights)
+            copyAsRoot(paths);
+        else
+            performWithRights(m_item, paths, refuse, copyAsRoot);
+    });
     // Who declines reads what is missing.
     if (isHelperMissing(copied.error()))
         return;
@@ -279,6 +290,7 @@ void ItemTransfer::requireWholeFolders() const
 
 void ItemTransfer::transferAsRoot(const QStringList& paths)
 {
+    m_hasAgreedToRights = true;
     m_progress.reset();
     workAsRoot(paths, [&] {
         QStringList others;

@@ -67,4 +67,6 @@ private:
     /// What the user may not read in copied folders, and where it belongs: in several places when
     /// a folder was selected together with one that holds it.
     QMultiMap<QString, QString> m_unreadable;
+    /// For other items, so nobody is asked a second time.
+    bool m_hasAgreedToRights = false;
 };

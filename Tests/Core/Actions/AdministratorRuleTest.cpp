@@ -215,6 +215,25 @@ private Q_SLOTS:
         QCOMPARE(Files::contents(*item.targetPath + "/folder 2/in/closed"), "text");
         QCOMPARE(Files::contents(*item.targetPath + "/in/closed"), "text");
         QVERIFY(!canBeDeleted);
+
+        // One question is enough when another item can't be read at all.
+        const auto closedItem = actions.file("a");
+        helper.prepare = [&] {
+            QFile(closed).setPermissions(QFile::ReadOwner);
+            QFile(closedItem).setPermissions(QFile::ReadOwner);
+        };
+        QFile(closed).setPermissions({});
+        QFile(closedItem).setPermissions({});
+        actions.alerts.answerNext("以管理员身份重试");
+        QVERIFY(actions.run(item, { closedItem, actions.path("folder") }));
+        QCOMPARE(Files::contents(*item.targetPath + "/folder 3/in/closed"), "text");
+
+        // Another item may fail for a reason of its own.
+        QFile(closed).setPermissions({});
+        actions.alerts.answerNext("以管理员身份重试");
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(item, { actions.path("missing"), actions.path("folder") }));
+        QCOMPARE(Files::contents(*item.targetPath + "/folder 4/in/closed"), "text");
     }
 
     void onlyWhatIsMissingIsToldWhenTheHelperBreaksOff()
