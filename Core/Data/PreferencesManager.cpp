@@ -6,6 +6,17 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
 
+namespace {
+
+void tellNotStored(const std::exception& error)
+{
+    MainQueue::post([reason = errorText(error)] {
+        NotificationCenter::shared().post(Notifications::settingWasNotStored, reason);
+    });
+}
+
+}
+
 PreferencesManager& PreferencesManager::shared()
 {
     static auto* preferences = new PreferencesManager(AppDatabase::shared());
@@ -53,9 +64,7 @@ void PreferencesManager::setString(const QString& key, const QString& value)
         });
     } catch (const std::exception& error) {
         Log::error("[PreferencesManager] Failed to set '", key, "': ", error);
-        MainQueue::post([reason = errorText(error)] {
-            NotificationCenter::shared().post(Notifications::settingWasNotStored, reason);
-        });
+        tellNotStored(error);
     }
 }
 
@@ -69,6 +78,7 @@ void PreferencesManager::remove(const QString& key)
         Log::info("[PreferencesManager] Removed: ", key);
     } catch (const std::exception& error) {
         Log::error("[PreferencesManager] Failed to remove '", key, "': ", error);
+        tellNotStored(error);
     }
 }
 

@@ -276,6 +276,14 @@ private Q_SLOTS:
         QCOMPARE(editor->toPlainText(), "B=1");
         editor->selectAll();
         QTest::keyClick(editor, Qt::Key_Delete);
+        AppDatabase::shared().close();
+        m_alerts.answerNext("好");
+        pane.view()->show();
+        clock.advance(1s);
+        QTRY_COMPARE(m_alerts.lastMessage(), "设置没能保存");
+        AppDatabase::shared().open();
+        QTRY_COMPARE(editor->toPlainText(), "B=1");
+        editor->clear();
         clock.advance(1s);
         QVERIFY(!preferences.getString("shell.environment"));
     }
