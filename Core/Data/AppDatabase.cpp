@@ -1,6 +1,7 @@
 #include "Core/Data/AppDatabase.h"
 
 #include "Core/Data/DatabaseCopy.h"
+#include "Core/Data/DatabaseErrors.h"
 #include "Core/Data/DatabaseFiles.h"
 #include "Core/Data/DatabaseJournal.h"
 #include "Core/Data/FactoryMenus.h"
@@ -21,40 +22,6 @@
 namespace {
 
 constexpr auto errorDomain = "AppDatabase";
-
-/// What people can do something about, in their language.
-QString textOf(int code, const char* text)
-{
-    constexpr int plainCode = 0xff;
-    switch (code & plainCode) {
-    case SQLITE_FULL: return localized("磁盘空间不足，无法保存。");
-    case SQLITE_READONLY: return localized("数据库不可写入，请检查它的权限。");
-    case SQLITE_BUSY: return localized("另一个程序正在使用数据库。");
-    case SQLITE_CANTOPEN:
-        return localized("无法打开数据库。它的磁盘可能没有连接，或者您没有访问它的权限。");
-    case SQLITE_IOERR: return localized("数据库所在的磁盘没有响应。它可能已断开或损坏。");
-    case SQLITE_CORRUPT:
-    case SQLITE_NOTADB: return localized("数据库文件已损坏。");
-    default: return QString::fromUtf8(text);
-    }
-}
-
-/// Callers know SQLite's failures as errors of the application.
-template <class Work> void translatingErrors(Work&& work)
-{
-    try {
-        work();
-    } catch (const SQLite::Exception& error) {
-        // Not every failure knows more than its plain code.
-        const auto extended = error.getExtendedErrorCode();
-        const bool isDiskFull = error.getErrorCode() == SQLITE_FULL
-            || extended == SQLITE_IOERR_SHMSIZE || extended == SQLITE_IOERR_SHMOPEN;
-        if (isDiskFull)
-            throw AppError("SQLite", SQLITE_FULL, textOf(SQLITE_FULL, error.what()));
-        throw AppError("SQLite", extended >= 0 ? extended : error.getErrorCode(),
-            textOf(error.getErrorCode(), error.what()));
-    }
-}
 
 std::string pathForSqlite(const QString& path) { return path.toStdString(); }
 
@@ -334,6 +301,9 @@ void AppDatabase::checkFile(const QString& path)
             isSound = hasAllColumns(database) && hasNumbersLeft(database) && hasBottom(database);
         }
     } catch (const SQLite::Exception& error) {
+        // The file may be sound.
+        if (error.getErrorCode() == SQLITE_FULL)
+            throw;
         Log::warning("[AppDatabase] Unusable database ", path, ": ", error);
     }
     if (!isSound)

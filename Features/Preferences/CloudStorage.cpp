@@ -2,6 +2,7 @@
 
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
+#include "Core/Data/DatabaseErrors.h"
 #include "Core/Data/Preferences.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
@@ -68,7 +69,10 @@ QString textWithPlace(const std::exception& error)
     const auto* fileError = dynamic_cast<const FileError*>(&error);
     if (!fileError)
         return errorText(error);
-    const auto folder = QFileInfo(fileError->path).path();
+    auto folder = QFileInfo(fileError->path).path();
+    // What was made only for this has gone again.
+    while (folder.contains('/') && !Files::exists(folder))
+        folder = folder.section('/', 0, -2);
     return errorText(error) + '\n' + localized("位置：%@", abbreviatingWithTilde(folder));
 }
 
@@ -278,7 +282,7 @@ void CloudStorage::run(CloudStorageError::Reason failure, const Progress& progre
 void CloudStorage::attempt(CloudStorageError::Reason failure, const std::function<void()>& work)
 {
     try {
-        work();
+        translatingErrors(work);
     } catch (const std::exception& error) {
         Log::error(
             failure == CloudStorageError::BackupFailed ? "Backup failed: " : "Restore failed: ",

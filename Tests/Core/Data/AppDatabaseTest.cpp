@@ -493,6 +493,18 @@ private Q_SLOTS:
         const AppDatabase database(disk.filePath("Tevolta.db"), seed(), nothingInstalled);
         QTRY_COMPARE(isFileDamaged, std::optional(false));
         AppDatabase::setOpenFailureHandler({});
+
+        // Nor is a backup damaged that is brought up to date there.
+        QCOMPARE(
+            mount("disk", disk.path().toUtf8().constData(), "tmpfs", MS_REMOUNT, "size=400k"), 0);
+        const auto backup = disk.filePath("backup");
+        AppDatabase::createSeed(backup);
+        SQLite::Database(backup.toStdString(), SQLite::OPEN_READWRITE)
+            .exec("DELETE FROM menu_templates");
+        QFile filler(disk.filePath("filler"));
+        QVERIFY(filler.open(QIODevice::WriteOnly | QIODevice::Unbuffered));
+        while (filler.write(QByteArray(4096, ' ')) > 0) { }
+        QVERIFY_THROWS_EXCEPTION(SQLite::Exception, AppDatabase::checkFile(backup));
     }
 
     void keepsItsRoomOnFullDisk()
