@@ -52,10 +52,10 @@ bool InspectorViewController::hasChangedSince(const Typing& before) const
     return m_currentInspector && m_currentInspector->hasChangedSince(before);
 }
 
-void InspectorViewController::showChangeSince(const MenuItem& before)
+void InspectorViewController::showChangeSince(const MenuItem& before, const Typing& typingBefore)
 {
     if (m_currentInspector)
-        m_currentInspector->showChangeSince(before);
+        m_currentInspector->showChangeSince(before, typingBefore);
 }
 
 bool InspectorViewController::isTyping() const

@@ -25,7 +25,7 @@ public:
     Typing typing() const;
     void goOnTyping(const Typing& before);
     bool hasChangedSince(const Typing& before) const;
-    void showChangeSince(const MenuItem& before);
+    void showChangeSince(const MenuItem& before, const Typing& typingBefore);
     bool isTyping() const;
 
 protected:

@@ -373,7 +373,7 @@ void MenuEditorSplitViewController::performEditCommand(EditCommand command)
         m_designer.designerView().takeKeys();
     const auto before = std::ranges::find(itemsBefore, m_shownItemId, &MenuItem::id);
     if (before != itemsBefore.end())
-        m_inspector.showChangeSince(*before);
+        m_inspector.showChangeSince(*before, typing);
 }
 
 void MenuEditorSplitViewController::showOnboardingIfNeeded(bool allowGetStarted)

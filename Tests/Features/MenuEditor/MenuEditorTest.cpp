@@ -622,6 +622,19 @@ private Q_SLOTS:
         editor.controller.performEditCommand(EditCommand::Undo);
         QTest::qWait(0);
         QVERIFY(pageScrollBar()->value() <= top);
+        // Also when the next thing was typed at the end of the page, and has gone back before.
+        editor.controller.performEditCommand(EditCommand::Redo);
+        QTest::qWait(0);
+        const auto fields = form->findChildren<QLineEdit*>();
+        auto* field = *std::ranges::find(fields, "目录 最多选中：", &QWidget::accessibleName);
+        pageScrollBar()->setValue(pageScrollBar()->maximum());
+        field->setFocus();
+        QTest::keyClicks(field, "3");
+        for (const bool isInSight : { false, true }) {
+            editor.controller.performEditCommand(EditCommand::Undo);
+            QTest::qWait(0);
+            QCOMPARE(pageScrollBar()->value() <= top, isInSight);
+        }
         form->findChild<QTabBar*>()->setCurrentIndex(0);
         editor.repeat(EditCommand::Undo);
     }

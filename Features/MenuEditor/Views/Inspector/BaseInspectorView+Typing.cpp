@@ -80,7 +80,7 @@ void BaseInspectorView::goOnTyping(const Typing& before)
         control->setFocus();
 }
 
-void BaseInspectorView::showChangeSince(const MenuItem& before)
+void BaseInspectorView::showChangeSince(const MenuItem& before, const Typing& typingBefore)
 {
     const auto rowOn = [&](int index) {
         const auto* area = qobject_cast<const QScrollArea*>(m_pages->widget(index));
@@ -88,9 +88,9 @@ void BaseInspectorView::showChangeSince(const MenuItem& before)
         return page->rowThatDiffers(before, m_viewModel->formData.value());
     };
     auto* row = rowOn(m_pages->currentIndex());
-    // The field with the keys is in sight, if not the whole row.
+    // A field that goes on being typed in is in sight, if not its whole row.
     if (row && shownPage().verticalScrollBar()->value() > 0
-        && m_textFields.contains(window()->focusWidget()))
+        && hasChanged(m_textFields.indexOf(window()->focusWidget()), typingBefore))
         return;
     for (int index = 0; !row && index < m_pages->count(); ++index) {
         row = rowOn(index);
@@ -105,11 +105,11 @@ void BaseInspectorView::showChangeSince(const MenuItem& before)
         shownPage().ensureWidgetVisible(row);
     // A long one shows only its beginning.
     if (m_script && !m_script->hasFocus()) {
-        auto typingBefore = typing();
+        auto scriptBefore = typing();
         const auto field = m_textFields.indexOf(m_script);
-        typingBefore.texts[field] = before.scriptContent.value_or(QString());
-        if (hasChanged(field, typingBefore))
-            placeCursor(field, typingBefore);
+        scriptBefore.texts[field] = before.scriptContent.value_or(QString());
+        if (hasChanged(field, scriptBefore))
+            placeCursor(field, scriptBefore);
     }
 }
 

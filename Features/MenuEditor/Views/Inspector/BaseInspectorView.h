@@ -36,7 +36,7 @@ public:
     /// Has the field with the keys itself got another text?
     bool hasChangedSince(const Typing& before) const { return hasChanged(before.field, before); }
     /// Leads to the first row that looks different since.
-    void showChangeSince(const MenuItem& before);
+    void showChangeSince(const MenuItem& before, const Typing& typingBefore);
     /// Has something been typed into the present field since its form was opened?
     bool isTyping() const;
 

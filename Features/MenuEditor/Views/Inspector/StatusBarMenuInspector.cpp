@@ -36,14 +36,14 @@ void StatusBarMenuInspector::addShortcutRows(InspectorPage& page)
 {
     page.addHeading(localized("界面配置"));
     m_recorder = new ShortcutRecorderField;
-    page.addCaptioned(localized("快捷键"), m_recorder,
-        localized("状态栏菜单打开时，按下它就会执行这一项。"
-                  "需要同时按住 Ctrl、Alt 或 Super。几项相同时，只执行第一项。"));
     page.follow(&MenuItem::shortcutKey, [this](const std::optional<QString>& text) {
         // A key without a name is stored, but can't be read back.
         if (const auto& shown = m_recorder->shortcut(); !shown || shown->displayString() != text)
             m_recorder->setShortcutString(text);
     });
+    page.addCaptioned(localized("快捷键"), m_recorder,
+        localized("状态栏菜单打开时，按下它就会执行这一项。"
+                  "需要同时按住 Ctrl、Alt 或 Super。几项相同时，只执行第一项。"));
     // The recording ends first.
     m_recorder->onShortcutChanged = [this](const std::optional<KeyboardShortcut>& shortcut) {
         QTimer::singleShot(0, this, [this, shortcut] { storeShortcut(shortcut); });
