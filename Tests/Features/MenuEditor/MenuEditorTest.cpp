@@ -691,6 +691,26 @@ private Q_SLOTS:
         QVERIFY(isInSight("Wanted"));
     }
 
+    /// Or one that was found alone would leave its group.
+    void keysMoveFoundItemsPastHiddenOnes()
+    {
+        Editor editor;
+        auto* search = editor.controller.designer().view()->findChild<SearchField*>();
+        QTest::keyClicks(search, "Excel");
+        editor.clock.advance(200ms);
+        editor.click(editor.outline(), editor.row(editor.outline(), "Excel 表格"));
+        const auto found = *editor.controller.designer().designerView().selectedMenuItem();
+        const auto place = [&] {
+            const auto siblings = editor.tree().siblings(found.parentMenuId);
+            return std::ranges::find(siblings, found.id, &MenuItem::id) - siblings.begin();
+        };
+        const auto before = place();
+        QVERIFY(before > 0);
+        QTest::keyClick(&editor.outline(), Qt::Key_Up, Qt::AltModifier);
+        QCOMPARE(place(), before - 1);
+        QCOMPARE(editor.controller.designer().designerView().selectedMenuItem()->id, found.id);
+    }
+
     /// A search shows only a part of a group.
     void hiddenItemsAreNotRemovedUnasked()
     {

@@ -89,8 +89,12 @@ void MenuDesignerView::uncover(const QList<MenuItem>& items)
         m_expandedIds += groups;
         isHidden |= placed && !dataSource()->isDisplayed(*placed);
     }
-    if (!isHidden)
-        return;
+    if (isHidden)
+        endSearch();
+}
+
+void MenuDesignerView::endSearch()
+{
     m_searchField->clear();
     m_viewModel.searchTextInput.send({});
 }

@@ -121,6 +121,8 @@ void MenuDesignerView::moveItems(const QList<MenuItem>& items, const Landing& la
 
 void MenuDesignerView::moveSelection(int step)
 {
+    // Past neighbours that it hides, the item would leave its group at once.
+    endSearch();
     const auto items = dataSource()->outermostItems(selectedMenuItems());
     const bool isUp = step < 0;
     const auto row = m_model->row(*(isUp ? items.first() : items.last()).id);

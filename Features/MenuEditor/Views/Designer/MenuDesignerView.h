@@ -121,6 +121,7 @@ private:
     QList<MenuItem> changedItems(const QList<MenuItem>& itemsBefore) const;
     /// Ends a search that would hide them, and opens the groups around them at the next reload.
     void uncover(const QList<MenuItem>& items);
+    void endSearch();
 
     /// Where a drop puts its rows.
     struct Landing {
