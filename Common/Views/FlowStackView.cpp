@@ -13,7 +13,7 @@ FlowStackView::FlowStackView(const QList<QWidget*>& views, QWidget* parent)
         view->setParent(this);
 }
 
-QSize FlowStackView::sizeHint() const { return { 0, m_computedHeight }; }
+QSize FlowStackView::sizeHint() const { return { 0, heightForWidth(width()) }; }
 
 QSize FlowStackView::minimumSizeHint() const { return sizeHint(); }
 

@@ -32,6 +32,13 @@ QWidget* makeTag(const PluginPermissionDef& permission)
     return tag;
 }
 
+/// The layout alone would show it after the rest of the page. GNOME may miss such a late change.
+void addAtOnce(QBoxLayout& layout, QWidget* view)
+{
+    layout.addWidget(view);
+    view->show();
+}
+
 void tellStillStored(QWidget* owner)
 {
     Alert::tell(owner, localized("撤回授权没能保存"),
@@ -96,7 +103,7 @@ void PluginDetailViewController::showTags(const QList<PluginPermissionDef>& perm
     flow->interitemSpacing = 4;
     flow->lineSpacing = 4;
     flow->setFixedWidth(tagsWidth);
-    m_tags->addWidget(flow);
+    addAtOnce(*m_tags, flow);
 }
 
 void PluginDetailViewController::showConsents(const QList<PluginPermissionDef>& permissions)
@@ -113,7 +120,7 @@ void PluginDetailViewController::showConsents(const QList<PluginPermissionDef>& 
         box->setChecked(isAllowed(m_pluginId, permission.name));
         connect(box, &QCheckBox::clicked, this,
             [this, name = permission.name](bool isOn) { setConsent(name, isOn); });
-        m_consents->addWidget(box);
+        addAtOnce(*m_consents, box);
         m_consentBoxes.insert(permission.name, box);
         last = box;
     }
