@@ -40,6 +40,23 @@ QString guardChunk(const QString& path)
         .arg(path, LuaAPIRegistry::engineVersion());
 }
 
+/// Tells plugin code of a missing colon: `timer.stop()` would fail in our own lines, and
+/// `panel.isCancelled()` would answer that the panel has gone.
+const auto methodGuardChunk = QStringLiteral(R"lua(
+    for global, metatable in pairs(_G) do
+        if tostring(global):find("^__%a+MT$") then
+            for name, method in pairs(metatable.__index) do
+                metatable.__index[name] = function(self, ...)
+                    if type(self) ~= "table" then
+                        error("'" .. name .. "' needs a colon before it, not a dot", 2)
+                    end
+                    return method(self, ...)
+                end
+            end
+        end
+    end
+)lua");
+
 /// `{ "a", nil, "c" }` arrives as a table with numbers as keys, for which functions have no use.
 bool isListWithGap(const Value& value)
 {
@@ -188,7 +205,7 @@ void LuaPluginAPI::registerHiddenFunctions(const QList<LuaAPIFunc>& functions, c
 void LuaPluginAPI::injectModuleGuards()
 {
     // Sorted, so that a table comes before those inside it.
-    std::map<QString, QString> chunks;
+    std::map<QString, QString> chunks { { "handles", methodGuardChunk } };
     for (const auto& path : m_gatedModules) {
         const auto permission = PluginPermissionRegistry::permissionForModule(path);
         // Some permissions open no module of their own.

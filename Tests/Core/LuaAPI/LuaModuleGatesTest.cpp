@@ -29,6 +29,10 @@ private Q_SLOTS:
                                           << "[string \"return app.log.shout('a')\"]:1: app "
                                              "function 'app.log.shout' does not exist"
                                              " (engine v1.3.0). Use app.api.available() to check.";
+        QTest::newRow("dot in place of a colon")
+            << all << "local a = app.timer.start(9, print).stop()"
+            << "[string \"local a = app.timer.start(9, print).stop()\"]:1: "
+               "'stop' needs a colon before it, not a dot";
         QTest::newRow("notification half open")
             << none
             << "return {(select(2, pcall(app.notification.observe, 'x'))),"
