@@ -327,7 +327,7 @@ private Q_SLOTS:
         row("show_on_folders", choose("显示时机", "仅选中文件时"), "0");
         row("file_match_type", choose("文件 名称匹配", "正则表达式"), "regex");
         row("file_executable_only", click("需有执行权限 (+x)"), "1");
-        row("min_files", type("文件 最少选中：", "5000"), "5000");
+        row("min_files", type("文件 最少选中：", "5,000"), "5000");
         row("max_files", type("文件 最多选中：", "-3"), "0");
         row("min_folders", type("目录 最少选中：", "word"), "0");
         row("max_folders", typeAndStep("目录 最多选中：", "5", Qt::Key_Down), "4");

@@ -183,7 +183,7 @@ void SelectionRules::addExecutableRow()
 void SelectionRules::addCountRow(const QString& caption, int MenuItem::*field)
 {
     // Any number can be typed; the arrows end earlier.
-    auto* count = new QLineEdit;
+    auto* count = new NumberTextField;
     count->setFont(Appearance::font(12));
     count->setFixedWidth(64);
     count->setAccessibleName(m_fields.heading + ' ' + caption);
@@ -205,7 +205,7 @@ void SelectionRules::addCountRow(const QString& caption, int MenuItem::*field)
     stepper->onChange = store;
     connect(count, &QLineEdit::editingFinished, this, [count, store] {
         if (count->isModified())
-            store(std::clamp(count->text().toDouble(), 0.0, 1e9));
+            store(std::clamp(count->number().value_or(0), 0.0, 1e9));
     });
 
     auto* row = new QWidget;
