@@ -30,8 +30,9 @@ class SamplePluginsTest : public QObject {
 private Q_SLOTS:
     void initTestCase()
     {
-        for (const auto* id : { "com.example.wordcount", "com.example.csvtojson",
-                 "com.example.mergepdf", "com.example.picturetext", "com.example.photodates" }) {
+        for (const auto* id :
+            { "com.example.wordcount", "com.example.csvtojson", "com.example.mergepdf",
+                "com.example.picturetext", "com.example.photodates", "com.example.filelist" }) {
             const auto folder = m_files.filePath(id);
             Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Plugins/" + id, folder);
             install(folder);
@@ -116,6 +117,24 @@ private Q_SLOTS:
         const PdfPictures pages(PdfDocument(Files::contents(output)));
         QCOMPARE(pages.page(1, 72).width(), 10);
         QCOMPARE(pages.page(2, 72).width(), 20);
+    }
+
+    void namesAreAddedToAList()
+    {
+        const auto list = m_files.filePath("list.txt");
+        const auto add = [&](const QString& name) {
+            inBackground([&] {
+                return LuaPluginManager::shared().executePlugin(
+                    "com.example.filelist", "add", {}, { file(name, "") }, "user");
+            });
+        };
+        add("a.txt");
+        add("b.txt");
+        QCOMPARE(Files::contents(list), "a.txt\nb.txt\n");
+        // Some editors write no line break at the end.
+        file("list.txt", "a.txt");
+        add("c.txt");
+        QCOMPARE(Files::contents(list), "a.txt\nc.txt\n");
     }
 
     void textOfPicturesIsCopied()

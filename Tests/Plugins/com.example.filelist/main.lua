@@ -9,8 +9,10 @@ function FileList:add(context)
     local folder = app.path.dirname(context.selectedFiles[1])
     local name = app.settings.get("fileName", "")
     local path = folder .. "/" .. (name ~= "" and name or "list.txt")
-    local list, problem = io.open(path, "a")
+    local list, problem = io.open(path, "a+")
     if not list then error(problem, 0) end
+    -- Whoever has changed it may have left out the last line break.
+    if list:seek("end", -1) and list:read(1) ~= "\n" then list:write("\n") end
     for _, item in ipairs(context.selectedFiles) do
         list:write(app.path.basename(item), "\n")
     end
