@@ -50,7 +50,8 @@ std::optional<PackageManifest> readFolder(const QString& folder)
     if (manifest.kind() != Value::Kind::Dictionary)
         return std::nullopt;
     const auto name = manifest["name"].text().value_or("Unknown");
-    return PackageManifest { PlainText::name(PluginLocalization(folder).interpolate(name)),
+    const PluginLocalization texts(folder, manifest["locale"].text());
+    return PackageManifest { PlainText::name(texts.interpolate(name)),
         manifest["permissions"].textList(), manifest["id"].text().value_or(QString()),
         manifest["version"].text().value_or(QString()) };
 }

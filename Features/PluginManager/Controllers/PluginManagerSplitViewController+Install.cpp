@@ -109,12 +109,18 @@ void PluginManagerSplitViewController::replacePlugin(
                 localized("「%@」现在是版本 %@。", plugin.localizedName(), plugin.version));
         });
     };
-    if (VersionComparator::isLess(installed.version, manifest.version))
+    const auto name = installed.localizedName();
+    // Two authors may have chosen the same id.
+    const bool isCalledSo = name == manifest.name;
+    if (isCalledSo && VersionComparator::isLess(installed.version, manifest.version))
         return update();
+    auto detail = localized("已安装的版本是 %@，您选择的版本是 %@。插件的设置和菜单会保留。",
+        installed.version, manifest.version);
+    if (!isCalledSo)
+        detail.prepend(localized("「%@」的标识与它相同，会取代它。", manifest.name) + "\n\n");
     const Alert question {
-        .message = localized("替换「%@」？", manifest.name),
-        .detail = localized("已安装的版本是 %@，您选择的版本是 %@。插件的设置和菜单会保留。",
-            installed.version, manifest.version),
+        .message = localized("替换「%@」？", name),
+        .detail = detail,
         .buttons = { localized("替换"), localized("取消") },
     };
     question.ask(view(), [update](int button) {

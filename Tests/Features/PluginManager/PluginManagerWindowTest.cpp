@@ -229,6 +229,10 @@ private Q_SLOTS:
         QCOMPARE(choose("2.0.0", { "取消" }), "2.0.0");
         QCOMPARE(alerts.lastMessage(), "替换「Tool」？");
         QCOMPARE(choose("1.9.0", { "替换", "安装", "确定" }), "1.9.0");
+        // Another author may have chosen the same id.
+        source.set("name", "Hammer");
+        QCOMPARE(choose("3.0.0", { "取消" }), "1.9.0");
+        QCOMPARE(alerts.lastMessage(), "替换「Tool」？");
 
         QCOMPARE(ownItem().id, item.id);
         QCOMPARE(ownItem().parentMenuId, group.id);
