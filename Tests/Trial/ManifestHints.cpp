@@ -138,14 +138,24 @@ void checkManifest(const Value& manifest, const QString& folder)
     check(manifest, keys);
     if (const auto icon = manifest["icon"].text())
         checkPicture(*icon, folder);
+    for (const QString key : { "name", "version" }) {
+        if (manifest[key].text().value_or(QString()).trimmed().isEmpty())
+            print("“" + key + "” is empty");
+    }
     QStringList ids;
     for (const auto& entry : manifest["menus"].list().value_or(Value::List())) {
+        if (!entry.dictionary()) {
+            print("all “menus” are passed over, as one of them is no object");
+            break;
+        }
         checkEntry(entry, folder);
         const auto id = entry["id"].text().value_or(QString());
         if (ids.contains(id))
             print("two entries have the id “" + id + "”, so both do the same");
         ids.append(id);
     }
+    if (manifest["settings"].dictionary() && !manifest["settings"]["fields"].list())
+        print("the “settings” lack a list of “fields”");
     for (const auto& setting : manifest["settings"]["fields"].list().value_or(Value::List()))
         checkSetting(setting);
     for (const auto& permission : manifest["permissions"].textList().value_or(QStringList())) {

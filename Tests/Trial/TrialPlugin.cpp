@@ -160,8 +160,11 @@ int add(const QString& path, const QString& keyFile)
 {
     const QTemporaryDir copies;
     auto source = path;
-    if (Files::isFolder(path))
+    if (Files::isFolder(path)) {
+        // Throws for any other folder, however much is in it.
+        PluginMetadata::loadFromDirectory(path);
         source = signedCopy(path, copies, keyFile);
+    }
     auto& plugins = PluginManager::shared();
     Plugin offered;
     const PluginPackage package(source);
