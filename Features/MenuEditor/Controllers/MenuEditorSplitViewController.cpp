@@ -84,6 +84,9 @@ void MenuEditorSplitViewController::leaveForm()
 
 void MenuEditorSplitViewController::search()
 {
+    // The tour covers both fields.
+    if (m_onboardingGuide)
+        return;
     if (m_templates.view()->isAncestorOf(view()->window()->focusWidget()))
         m_templates.search();
     else
