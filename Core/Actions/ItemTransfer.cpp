@@ -20,9 +20,11 @@
 #include "Platform/Base/Files/OutermostItems.h"
 #include "Platform/Base/Files/PathClaim.h"
 #include "Platform/Base/Files/Places.h"
+#include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Session/LogoutWarning.h"
 #include "Platform/Base/Session/SystemInformation.h"
 
 #include <algorithm>
@@ -246,6 +248,8 @@ void ItemTransfer::copyUnreadable()
     const KnownItems known(folders);
     const auto refuse = [](const QString& path) { throw unreadable(path); };
     const auto copyOne = [&](const QString& path) {
+        if (RunningCopies::areStopped())
+            throw MenuActionError(MenuActionError::Cancelled);
         for (const auto& place : m_unreadable.values(path)) {
             // In a shared folder somebody could have led it elsewhere by a link.
             known.requireSame(folderOf(place));
@@ -254,7 +258,12 @@ void ItemTransfer::copyUnreadable()
         }
     };
     const auto copyAsRoot = [&](const QStringList& paths) {
-        workAsRoot(paths, [&] { forEachAsRoot(paths, copyOne); });
+        workAsRoot(paths, [&] {
+            // The helper gets one item after the other, so the rest ends with this program.
+            const RunningCopies::Entry running;
+            const auto logoutWarning = warnBeforeLogout(m_message);
+            forEachAsRoot(paths, copyOne);
+        });
     };
     const auto paths = m_unreadable.uniqueKeys();
     const auto copied = Outcome<void>::of([&] {
@@ -293,6 +302,7 @@ void ItemTransfer::transferAsRoot(const QStringList& paths)
     m_hasAgreedToRights = true;
     m_progress.reset();
     workAsRoot(paths, [&] {
+        const WorkElsewhere elsewhere(m_message);
         QStringList others;
         const auto checked = Outcome<void>::of([&] {
             forEachAsRoot(paths, [&](const QString& path) {
@@ -315,7 +325,6 @@ void ItemTransfer::workAsRoot(const QStringList& paths, const std::function<void
     requireDisk();
     const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
         ProgressPanel::Cancelling::Impossible);
-    const WorkElsewhere elsewhere(m_message);
     m_inTransfer.emplace(paths);
     work();
 }

@@ -1,6 +1,8 @@
 #include "Core/Actions/ItemsInTransfer.h"
 #include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/WorkElsewhere.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Processes/OrdinaryUser.h"
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/Patience.h"
@@ -196,10 +198,12 @@ private Q_SLOTS:
         QFile(closed).setPermissions({});
         ScriptedHelper helper;
         bool canBeDeleted = true;
+        bool endsWithProgram = false;
         helper.prepare = [&] {
             QFile(closed).setPermissions(QFile::ReadOwner);
             canBeDeleted = bool(Outcome<void>::of(
                 [&] { ItemsInTransfer::refuseRemoval({ actions.path("folder") }); }));
+            endsWithProgram = RunningCopies::exist() && !WorkElsewhere::exists();
         };
         const auto item = copyTo(actions.folder("target"), "user");
         actions.alerts.answerNext("取消");
@@ -215,6 +219,7 @@ private Q_SLOTS:
         QCOMPARE(Files::contents(*item.targetPath + "/folder 2/in/closed"), "text");
         QCOMPARE(Files::contents(*item.targetPath + "/in/closed"), "text");
         QVERIFY(!canBeDeleted);
+        QVERIFY(endsWithProgram);
 
         // One question is enough when another item can't be read at all.
         const auto closedItem = actions.file("a");
