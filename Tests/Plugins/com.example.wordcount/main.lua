@@ -20,8 +20,11 @@ local units = {
     },
     {
         title = text("characters"),
-        -- Without line breaks. Nothing unless the text is UTF-8.
-        count = function(content) return app.string.length((content:gsub("[\r\n]", ""))) end,
+        -- Without line breaks. In UTF-8 every character has one byte that doesn't continue another;
+        -- other texts have no length.
+        count = function(content)
+            return app.string.length(content) and occurrences(content, "[^\128-\191\r\n]")
+        end,
     },
 }
 
@@ -43,7 +46,7 @@ local function read(path)
     local content = file:read("*a")
     file:close()
     -- Windows begins texts with a mark that nobody sees.
-    return (content:gsub("^\239\187\191", ""))
+    return content:find("^\239\187\191") and content:sub(4) or content
 end
 
 local function askForUnit()
