@@ -307,8 +307,11 @@ private:
             report(path, changesOf(mask));
         if (mask & IN_DELETE)
             removeTree(path);
-        if (mask & IN_MOVED_FROM)
+        if (mask & IN_MOVED_FROM) {
+            // Reached by another path, too. That one is found again where it arrives.
+            forgetLeaving();
             m_leaving = Leaving { path, cookie };
+        }
         if (mask & IN_MOVED_TO && m_leaving)
             renameTree(std::exchange(m_leaving, std::nullopt)->path, path);
         // A watched link may lead to a folder, too.

@@ -148,6 +148,16 @@ private Q_SLOTS:
         QTRY_COMPARE(fileEvents(), "file: modified renamed");
     }
 
+    void aWatchedFolderMayHaveALink()
+    {
+        shell("mkdir -p place/tree && ln -s place link");
+        m_sandbox->run("app.watcher.watch(folder .. 'place', hear)"
+                       "app.watcher.watch(folder .. 'link', print)");
+        shell("mv place/tree place/moved && mkdir place/moved/leaf");
+        QTRY_COMPARE(
+            fileEvents(), "place/moved: renamed, place/moved/leaf: created, place/tree: renamed");
+    }
+
     void batteries_data()
     {
         QTest::addColumn<QString>("device");
