@@ -394,6 +394,16 @@ private Q_SLOTS:
         QCOMPARE(stored(column), value);
     }
 
+    /// Input methods pass over what makes a field read-only for other keys.
+    void pathsAreOnlyRead()
+    {
+        MenuItem item("Item", ActionType::copyTo);
+        item.targetPath = "~/Files";
+        auto& inspector = open(item);
+        leaveWindowAtWord("目标文件夹", "文件")(inspector);
+        QCOMPARE(control<QLineEdit>(inspector, "目标文件夹").text(), "~/Files");
+    }
+
     void typingCanBeTakenBack_data()
     {
         QTest::addColumn<QString>("actionType");

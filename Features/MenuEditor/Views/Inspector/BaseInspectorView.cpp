@@ -10,6 +10,7 @@
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Look/ReadableText.h"
 
 #include <QCheckBox>
 #include <QInputMethod>
@@ -61,6 +62,7 @@ public:
         : m_choose(std::move(choose))
     {
         setReadOnly(true);
+        refuseInputMethods(*this);
         setFont(Appearance::font(12));
         setPlaceholderText(localized("选择文件夹..."));
     }
