@@ -77,7 +77,7 @@ void CloudStorage::restore(const Progress& progress, const RestoreCompletion& co
     const auto restored = std::make_shared<Restored>();
     run(
         CloudStorageError::RestoreFailed, progress,
-        [=](const Outcome<void>& outcome) {
+        [=, this](const Outcome<void>& outcome) {
             completion(outcome ? Outcome(*restored) : Outcome<Restored>(outcome.error()));
             if (outcome && !restored->isPart && !restored->wasPresent)
                 autoBackupIfNeeded(AutoBackup::Now);

@@ -195,7 +195,7 @@ bool CloudStorage::hasChanges() const
 {
     const auto last = LastBackup::stored();
     return !last.configuration.isEmpty()
-        && last.configuration != configurationDigest(BackupContents::localFolders());
+        && last.configuration != digestForRestore(BackupContents::localFolders());
 }
 
 bool CloudStorage::isPresent(const QString& identity) const
@@ -212,7 +212,7 @@ bool CloudStorage::isRestoreRegretted(const CloudBackups::Backup& newest) const
     // One that has come since is wanted itself.
     return last.seen.contains(newest.identity)
         && std::abs(last.restoredAt.secsTo(QDateTime::currentDateTime())) < longest
-        && last.restored == configurationDigest(BackupContents::foldersOfUser());
+        && last.restored == digestForRestore(BackupContents::foldersOfUser());
 }
 
 CloudBackups CloudStorage::backupsInCloud()

@@ -5,7 +5,9 @@
 #include "Core/Data/DatabaseDigest.h"
 #include "Features/Preferences/BackupContents.h"
 #include "Features/Preferences/BackupRecord.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Digest.h"
+#include "Platform/Base/Values/UniqueId.h"
 
 #include <QDataStream>
 #include <QFileInfo>
@@ -41,6 +43,16 @@ QString digestOfFiles(const QStringList& folders)
 QString configurationDigest(const QStringList& folders)
 {
     return AppDatabase::shared().read(databaseDigest) + digestOfFiles(folders);
+}
+
+QString digestForRestore(const QStringList& folders)
+{
+    try {
+        return configurationDigest(folders);
+    } catch (const std::exception& error) {
+        Log::warning("[CloudStorage] The present configuration can't be compared: ", error);
+        return uniqueId();
+    }
 }
 
 QString digestOfCopy(const QString& copy, QStringList folders)

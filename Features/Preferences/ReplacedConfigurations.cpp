@@ -55,7 +55,7 @@ QStringList ReplacedConfigurations::folders()
     const auto all = copies();
     if (all.isEmpty())
         return {};
-    const auto present = nameFor(configurationDigest(BackupContents::localFolders()));
+    const auto present = nameFor(digestForRestore(BackupContents::localFolders()));
     QStringList folders;
     for (const auto& copy : all) {
         if (copy.identity != present)

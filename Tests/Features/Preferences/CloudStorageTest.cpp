@@ -531,6 +531,34 @@ return Tool
         PluginFolder::discard(container());
     }
 
+    /// The program starts with it as long as it can read the menus.
+    void mendsItsOwnDatabase()
+    {
+        startAnew();
+        mark("good");
+        QCOMPARE(backup(), "");
+        const auto good = present().first();
+        AppDatabase::shared().close();
+        {
+            SQLite::Database database(
+                AppDatabase::defaultDatabaseURL().toStdString(), SQLite::OPEN_READWRITE);
+            const auto page = database.execAndGet(
+                "SELECT rootpage FROM sqlite_master WHERE name = 'preferences'");
+            const int size = database.execAndGet("PRAGMA page_size").getInt();
+            auto contents = Files::contents(AppDatabase::defaultDatabaseURL());
+            contents.replace((page.getInt() - 1) * size, size, QByteArray(size, 'x'));
+            Files::replaceContents(AppDatabase::defaultDatabaseURL(), contents);
+        }
+        AppDatabase::shared().open();
+        QVERIFY(backup() != "");
+        const auto choice = inBackground(RestoreChoice::present);
+        QCOMPARE(choice.items.first().identity, good);
+        QCOMPARE(restore(Missing::Refused, good), "");
+        QCOMPARE(marks(), all("good"));
+        QCOMPARE(backup(), "");
+        PluginFolder::discard(container());
+    }
+
     void refusedRestores_data()
     {
         QTest::addColumn<std::function<void(const QString&)>>("spoil");
