@@ -20,10 +20,17 @@ UBreakIterator* openIterator(const QString& text)
     return ubrk_open(UBRK_CHARACTER, "", icuCharacters(text), icuLength(text), &status);
 }
 
-bool eachTakesOneUnit(const QString& text)
+/// Never joins its neighbours: Latin and Chinese letters with their punctuation.
+bool isAlwaysAlone(QChar unit)
 {
-    return std::ranges::all_of(text, [](QChar unit) { return unit < firstAccent && unit != '\r'; });
+    const auto isBetween
+        = [&](char16_t first, char16_t last) { return unit >= first && unit <= last; };
+    return (unit < firstAccent && unit != '\r') || isBetween(u'一', 0x9FFF)
+        || isBetween(u'\u2010', u'…') || isBetween(0x3000, u'〟') || isBetween(u'！', u'～');
 }
+
+/// Much faster than to look for their ends.
+bool eachTakesOneUnit(const QString& text) { return std::ranges::all_of(text, isAlwaysAlone); }
 
 QString withSeparateAccents(const QString& text)
 {
