@@ -138,10 +138,11 @@ void checkManifest(const Value& manifest, const QString& folder)
     check(manifest, keys);
     if (const auto icon = manifest["icon"].text())
         checkPicture(*icon, folder);
-    for (const QString key : { "name", "version" }) {
-        if (manifest[key].text().value_or(QString()).trimmed().isEmpty())
-            print("“" + key + "” is empty");
-    }
+    if (manifest["name"].text().value_or(QString()).trimmed().isEmpty())
+        print("“name” is empty");
+    static const QRegularExpression numbers(R"(\A\d+(\.\d+)*\z)");
+    if (!numbers.match(manifest["version"].text().value_or(QString())).hasMatch())
+        print("“version” has to be of numbers and dots, or nobody knows which one is newer");
     QStringList ids;
     for (const auto& entry : manifest["menus"].list().value_or(Value::List())) {
         if (!entry.dictionary()) {
