@@ -46,8 +46,11 @@ public:
         flags.setFlag(Qt::WindowCloseButtonHint, isClosable);
         // Unlike setWindowFlags, this leaves an open window where it is.
         overrideWindowFlags(flags);
-        if (auto* window = windowHandle())
+        if (auto* window = windowHandle()) {
             window->setFlags(flags);
+            // GNOME draws the new button with the next title.
+            window->setTitle(window->title());
+        }
     }
 
     bool cancelsOnlyByButton = false;
