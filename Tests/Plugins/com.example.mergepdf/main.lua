@@ -24,9 +24,6 @@ end
 -- Answers the new path, or nothing when the user cancels.
 function MergePdf:merge(context)
     local paths = documentsByName(context.selectedFiles)
-    for _, path in ipairs(paths) do
-        if not app.pdf.info(path) then error(app.i18n.t("unreadable", { app.path.basename(path) }), 0) end
-    end
     local output = app.dialog.saveFile {
         title = _PLUGIN_METADATA.name,
         directory = app.path.dirname(paths[1]),
@@ -38,6 +35,9 @@ function MergePdf:merge(context)
     end
     local done, failure = app.pdf.merge(paths, output)
     if not done then
+        for _, path in ipairs(paths) do
+            if not app.pdf.info(path) then error(app.i18n.t("unreadable", { app.path.basename(path) }), 0) end
+        end
         error(failure.message, 0)
     end
     app.finder.reveal(output)
