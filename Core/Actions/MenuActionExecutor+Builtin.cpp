@@ -205,13 +205,17 @@ void toggleHiddenAsRoot(const QString& path)
 QString toggleHidden(const MenuItem& item, const MenuContext& context)
 {
     requireSelection(context);
+    auto items = context.selectedItems;
+    // Whoever selects everything to show it again has the list itself among it.
+    if (items.size() > 1)
+        items.removeIf([](const QString& path) { return path.endsWith("/.hidden"); });
     std::optional<QHash<QString, std::exception_ptr>> failures;
     performWithRights(
-        item, context.selectedItems,
+        item, items,
         [&](const QString& path) {
             if (!failures) {
                 const auto panel = panelForBusyDisk(item);
-                failures = toggleHiddenItems(context.selectedItems);
+                failures = toggleHiddenItems(items);
             }
             if (const auto failure = failures->value(path))
                 std::rethrow_exception(failure);

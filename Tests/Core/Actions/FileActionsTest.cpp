@@ -558,7 +558,7 @@ private Q_SLOTS:
         actions.alerts.answerNext("好");
         QVERIFY(!actions.run(toggle, { file, actions.path("gone"), other }));
         QVERIFY(isHiddenItem(file) && isHiddenItem(other));
-        QVERIFY(actions.run(toggle, { file, other }));
+        QVERIFY(actions.run(toggle, { actions.path(".hidden"), file, other }));
         QVERIFY(!isHiddenItem(file));
         QCOMPARE(Files::exists(actions.path(".hidden")), !list.isEmpty());
         if (!list.isEmpty())
