@@ -52,7 +52,10 @@ private Q_SLOTS:
         m_alerts.answerNext("确定");
         QCOMPARE(count({ file("mark.txt", "\xef\xbb\xbf你好") }), 2);
         whenOpen("统计字数", [](QDialog& form) { press(form, "确定"); });
-        QVERIFY_THROWS_EXCEPTION(AppError, count({ file("old.txt", "\xc4\xe3\xba\xc3") }));
+        m_alerts.answerNext("确定");
+        QVERIFY_THROWS_EXCEPTION(
+            AppError, count({ file("old.txt", "\xc4\xe3\xba\xc3"), file("new.txt", "你") }));
+        QCOMPARE(m_alerts.lastMessage(), "字符数: 1");
     }
 
     void cancelEndsTheCounting()

@@ -85,25 +85,31 @@ function WordCount:count(context)
         message = text("counting"),
         cancellable = true,
     }
-    local sum, lines = 0, {}
+    local sum, lines, problems = 0, {}, {}
     for index, path in ipairs(files) do
         local name = path:match("[^/]+$")
         panel:update((index - 1) / #files * 100, name)
         local number = unit.count(read(path))
-        if not number then error(text("encoding", { name }), 0) end
-        sum = sum + number
-        lines[index] = number .. "\t" .. name
+        if number then
+            sum = sum + number
+            lines[#lines + 1] = number .. "\t" .. name
+        else
+            problems[#problems + 1] = text("encoding", { name })
+        end
         if panel:isCancelled() then
             app.notification.show(_PLUGIN_METADATA.name, text("cancelled"))
             return
         end
     end
     panel:close()
-    app.dialog.alert {
-        title = unit.title .. ": " .. sum,
-        message = _PLUGIN_METADATA.name,
-        detail = table.concat(lines, "\n"),
-    }
+    if #lines > 0 then
+        app.dialog.alert {
+            title = unit.title .. ": " .. sum,
+            message = _PLUGIN_METADATA.name,
+            detail = table.concat(lines, "\n"),
+        }
+    end
+    if #problems > 0 then error(table.concat(problems, "\n"), 0) end
     return sum
 end
 
