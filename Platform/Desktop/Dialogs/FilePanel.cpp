@@ -342,7 +342,8 @@ private:
 
     QString pathOf(const QString& typed) const
     {
-        const auto path = expandingTilde(typed);
+        // Chinese input methods write the tilde so.
+        const auto path = expandingTilde(typed.startsWith(u"～/") ? '~' + typed.sliced(1) : typed);
         return QDir::cleanPath(path.startsWith('/') ? path : model()->rootPath() + '/' + path);
     }
 

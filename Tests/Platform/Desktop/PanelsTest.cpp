@@ -139,6 +139,10 @@ private Q_SLOTS:
         QTest::newRow("copied with quotation marks")
             << FilePanel::Kind::OpenFile << "\"photo.jpeg\"" << QStringList { "photo.jpeg" }
             << false;
+        QTest::newRow("the tilde of a Chinese input method")
+            << FilePanel::Kind::OpenFile
+            << "～/" + QDir::home().relativeFilePath(m_folder.filePath("photo.jpeg"))
+            << QStringList { "photo.jpeg" } << false;
         QTest::newRow("a missing file with quotation marks in its name")
             << FilePanel::Kind::OpenFile << "a \"photo.jpeg\" 2.jpg" << QStringList() << true;
         QTest::newRow("a file in place of a folder")
