@@ -70,8 +70,8 @@ QString textWithPlace(const std::exception& error)
     if (!fileError)
         return errorText(error);
     auto folder = QFileInfo(fileError->path).path();
-    // What was made only for this has gone again.
-    while (folder.contains('/') && !Files::exists(folder))
+    // What was made only for this has gone again. A stick that was pulled out still has its name.
+    while (folder.contains('/') && folder != CloudFolder::shared().path() && !Files::exists(folder))
         folder = folder.section('/', 0, -2);
     return errorText(error) + '\n' + localized("位置：%@", abbreviatingWithTilde(folder));
 }
