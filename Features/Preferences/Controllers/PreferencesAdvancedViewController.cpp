@@ -4,6 +4,7 @@
 #include "Core/Data/Notifications.h"
 #include "Core/LuaAPI/SystemPermissionChecker.h"
 #include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Core/UI/ApplicationShell.h"
 #include "Core/UI/FormControls.h"
@@ -14,6 +15,7 @@
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Look/Appearance.h"
 
+#include <algorithm>
 #include <QCheckBox>
 
 using namespace std::chrono_literals;
@@ -169,7 +171,7 @@ void PreferencesAdvancedViewController::showAccessibilityPermissionAlert()
 void PreferencesAdvancedViewController::allowUnsignedPluginsClicked(bool isOn)
 {
     if (!isOn)
-        return setAllowUnsignedPlugins(false);
+        return refuseUnsignedPlugins();
     const Alert question {
         .message = localized("安全警告"),
         .detail = localized("未签名的插件可能包含恶意代码，可能会：\n\n• 访问您的文件和数据\n• "
@@ -182,6 +184,32 @@ void PreferencesAdvancedViewController::allowUnsignedPluginsClicked(bool isOn)
     question.ask(view(), [this](int button) {
         if (button == 1)
             setAllowUnsignedPlugins(true);
+        else
+            loadSettings();
+    });
+}
+
+void PreferencesAdvancedViewController::refuseUnsignedPlugins()
+{
+    const auto enabled = Outcome<QList<Plugin>>::of(
+        [] { return PluginManager::shared().getInstalledPlugins(true); });
+    const auto plugins = enabled ? enabled.value() : QList<Plugin>();
+    const auto working = std::ranges::find_if(plugins, [](const Plugin& plugin) {
+        return LuaPluginManager::shared().isAtWork(plugin.id)
+            && !PluginSignatureVerifier::shared().verifyForLoading(plugin.installPath).isValid();
+    });
+    if (working == plugins.end())
+        return setAllowUnsignedPlugins(false);
+    const Alert question {
+        .message = localized("「%@」正在工作，要禁用吗？", working->localizedName()),
+        .detail = localized("它的工作会停在一半。"),
+        .style = Alert::Style::Warning,
+        .buttons = { localized("禁用"), localized("取消") },
+        .warnsOfLoss = true,
+    };
+    question.ask(view(), [this](int button) {
+        if (button == 0)
+            setAllowUnsignedPlugins(false);
         else
             loadSettings();
     });

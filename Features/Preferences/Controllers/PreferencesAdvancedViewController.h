@@ -31,6 +31,7 @@ private:
     void showAccessibilityPermissionAlert();
 
     void allowUnsignedPluginsClicked(bool isOn);
+    void refuseUnsignedPlugins();
     static void setAllowUnsignedPlugins(bool isAllowed);
 
     void environmentEdited();

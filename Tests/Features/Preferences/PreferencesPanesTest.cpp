@@ -4,6 +4,7 @@
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/Notifications.h"
 #include "Core/LuaAPI/PluginWork.h"
+#include "Core/PluginHost/LuaPluginManager.h"
 #include "Features/Preferences/CloudStorage.h"
 #include "Features/Preferences/Controllers/PreferencesAdvancedViewController.h"
 #include "Features/Preferences/Controllers/PreferencesDataViewController.h"
@@ -19,6 +20,8 @@
 #include "Platform/Base/Session/LoginItem.h"
 #include "Platform/Desktop/Look/RichText.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
+#include "Tests/Support/Background.h"
+#include "Tests/Support/InstalledPlugin.h"
 #include "Tests/Support/ManualClock.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/RecordingShell.h"
@@ -154,6 +157,28 @@ private Q_SLOTS:
         restored();
         QCOMPARE(box.isChecked(), !after);
         QCOMPARE(preference.value(), !after);
+    }
+
+    void asksBeforeAnUnsignedPluginLosesItsWork()
+    {
+        const auto& isAllowed = Preferences::allowUnsignedPlugins;
+        isAllowed.setValue(true);
+        const InstalledPlugin installed("com.example.unsigned", R"(
+            self:registerHandler("begin", function()
+                self.panel = app.progress.create { title = "Photos" }
+            end))");
+        const auto& id = installed.plugin.id;
+        auto& host = LuaPluginManager::shared();
+        inBackground([&] { host.executePlugin(id, "begin", {}, {}, "user"); });
+        PreferencesAdvancedViewController pane;
+        auto& box = checkBox(pane, "允许安装未签名的插件");
+        m_alerts.answerNext("取消");
+        box.click();
+        QTRY_VERIFY(box.isChecked());
+        QVERIFY(isAllowed.value() && host.isAtWork(id));
+        m_alerts.answerNext("禁用");
+        box.click();
+        QTRY_VERIFY(!isAllowed.value() && !host.isAtWork(id));
     }
 
     void tellsWhatWasNotStored()
