@@ -97,6 +97,8 @@ ItemTransfer::ItemTransfer(Kind kind, const MenuItem& item, const MenuContext& c
     , m_progress(std::in_place, displayTitle(item), m_message)
     , m_inTransfer(std::in_place, context.selectedItems)
     , m_sources(kind == Kind::Move ? outermostItems(context.selectedItems) : context.selectedItems)
+    , m_bringsHiddenList(std::ranges::any_of(
+          m_sources, [](const QString& source) { return source.endsWith("/.hidden"); }))
 {
 }
 
@@ -192,7 +194,8 @@ void ItemTransfer::transfer(const QString& source)
     if (isThereAlready(source))
         return;
     const auto destination = PathClaim::ofFreeName(m_folder + '/' + QFileInfo(source).fileName());
-    leaveHiddenList(destination->path());
+    if (!m_bringsHiddenList)
+        leaveHiddenList(destination->path());
     transferTo(source, destination->path());
     m_created.append(destination->path());
 }

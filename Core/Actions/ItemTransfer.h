@@ -55,6 +55,8 @@ private:
     std::optional<ItemsInTransfer> m_inTransfer;
     /// The selection. What lies in a folder that is moved as well goes with it.
     const QStringList m_sources;
+    /// A folder's list of hidden items that comes along is right about those that it names.
+    const bool m_bringsHiddenList;
     QString m_folder;
     /// Thousands of items usually come from one folder, and a comparison takes longer than a move.
     QString m_latestSourceFolder;

@@ -600,6 +600,12 @@ private Q_SLOTS:
         asRoot.execPrivilege = ExecPrivilege::root;
         QVERIFY(actions.run(asRoot, { actions.file("from/b.txt") }));
         QCOMPARE(Files::contents(list), "other\n");
+
+        // Copied before what it names, the list stays whole.
+        const auto target = actions.folder("target");
+        QVERIFY(actions.run(transfer(ActionType::copyTo, target),
+            { actions.file("from/.hidden", "c.txt\n"), actions.file("from/c.txt") }));
+        QCOMPARE(Files::contents(target + "/.hidden"), "c.txt\n");
     }
 
     void theHiddenListMayBeALink()
