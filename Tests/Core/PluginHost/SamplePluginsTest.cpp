@@ -53,8 +53,9 @@ private Q_SLOTS:
         QCOMPARE(count({ file("mark.txt", "\xef\xbb\xbf你好") }), 2);
         whenOpen("统计字数", [](QDialog& form) { press(form, "确定"); });
         m_alerts.answerNext("确定");
-        QVERIFY_THROWS_EXCEPTION(
-            AppError, count({ file("old.txt", "\xc4\xe3\xba\xc3"), file("new.txt", "你") }));
+        QVERIFY_THROWS_EXCEPTION(AppError,
+            count({ m_files.filePath("gone.txt"), file("old.txt", "\xc4\xe3\xba\xc3"),
+                file("new.txt", "你") }));
         QCOMPARE(m_alerts.lastMessage(), "字符数: 1");
     }
 

@@ -40,9 +40,10 @@ local function textsAmong(paths)
     return texts
 end
 
+-- Answers the content, or nothing and why there is none.
 local function read(path)
     local file, problem = io.open(path, "rb")
-    if not file then error(problem, 0) end
+    if not file then return nil, problem end
     local content = file:read("*a")
     file:close()
     -- Windows begins texts with a mark that nobody sees.
@@ -89,12 +90,13 @@ function WordCount:count(context)
     for index, path in ipairs(files) do
         local name = path:match("[^/]+$")
         panel:update((index - 1) / #files * 100, name)
-        local number = unit.count(read(path))
+        local content, problem = read(path)
+        local number = content and unit.count(content)
         if number then
             sum = sum + number
             lines[#lines + 1] = number .. "\t" .. name
         else
-            problems[#problems + 1] = text("encoding", { name })
+            problems[#problems + 1] = problem or text("encoding", { name })
         end
         if panel:isCancelled() then
             app.notification.show(_PLUGIN_METADATA.name, text("cancelled"))
