@@ -139,6 +139,11 @@ private Q_SLOTS:
         file("list.txt", "a.txt");
         add("c.txt");
         QCOMPARE(Files::contents(list), "a.txt\nc.txt\n");
+        QCOMPARE(m_notifications.posted().last().body, "已加入 list.txt");
+        // A full disk.
+        Files::remove(list);
+        QVERIFY(QFile::link("/dev/full", list));
+        QVERIFY_THROWS_EXCEPTION(AppError, add("d.txt"));
     }
 
     void textOfPicturesIsCopied()

@@ -16,7 +16,11 @@ function FileList:add(context)
     for _, item in ipairs(context.selectedFiles) do
         list:write(app.path.basename(item), "\n")
     end
+    -- On a full disk the names are still missing.
+    local isWritten, failure = list:flush()
     list:close()
+    if not isWritten then error(failure, 0) end
+    app.notification.show(_PLUGIN_METADATA.name, app.i18n.t("done", { app.path.basename(path) }))
     return { path = path, count = #context.selectedFiles }
 end
 
