@@ -115,7 +115,8 @@ void ItemTransfer::run()
         const auto tried = Outcome<void>::of([this] { transferAll(); });
         const auto complete = Outcome<void>::of([&] {
             // Who has called it off wants no more questions.
-            const bool mayAsk = !isHelperMissing(tried.error()) && m_disk->isStillThere();
+            const bool mayAsk = !isHelperMissing(tried.error()) && m_hasRights.value_or(true)
+                && m_disk->isStillThere();
             const auto fetched = Outcome<void>::of([&] {
                 if (mayAsk)
                     copyUnreadable();
@@ -144,10 +145,16 @@ void ItemTransfer::transferAll()
         m_progress.reset();
         m_inTransfer.reset();
     };
+    const auto asUser = [this](const QString& source) {
+        const auto transferred = Outcome<void>::of([&] { transfer(source); });
+        if (isPermissionError(transferred.error()))
+            m_hasRights = false;
+        transferred.value();
+    };
     try {
         performWithRights(
-            m_item, m_sources, [this](const QString& source) { transfer(source); },
-            [this](const QStringList& paths) { transferAsRoot(paths); }, beforeQuestion);
+            m_item, m_sources, asUser, [this](const QStringList& paths) { transferAsRoot(paths); },
+            beforeQuestion);
     } catch (const MenuActionError& error) {
         // Who only wants the window out of the way may not know that closing it ends the work, and
         // who declines the administrator's rights for one item, that the others are done.
@@ -270,7 +277,7 @@ void ItemTransfer::copyUnreadable()
     };
     const auto paths = m_unreadable.uniqueKeys();
     const auto copied = Outcome<void>::of([&] {
-        if (m_hasAgreedToRights)
+        if (m_hasRights.value_or(false))
             copyAsRoot(paths);
         else
             performWithRights(m_item, paths, refuse, copyAsRoot);
@@ -302,7 +309,6 @@ void ItemTransfer::requireWholeFolders() const
 
 void ItemTransfer::transferAsRoot(const QStringList& paths)
 {
-    m_hasAgreedToRights = true;
     m_progress.reset();
     workAsRoot(paths, [&] {
         const WorkElsewhere elsewhere(m_message);
@@ -324,6 +330,7 @@ void ItemTransfer::transferAsRoot(const QStringList& paths)
 void ItemTransfer::workAsRoot(const QStringList& paths, const std::function<void()>& work)
 {
     requireHelper();
+    m_hasRights = true;
     // The questions about the rights may have been open for long.
     requireDisk();
     const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},

@@ -69,6 +69,6 @@ private:
     /// What the user may not read in copied folders, and where it belongs: in several places when
     /// a folder was selected together with one that holds it.
     QMultiMap<QString, QString> m_unreadable;
-    /// For other items, so nobody is asked a second time.
-    bool m_hasAgreedToRights = false;
+    /// Those of the administrator, once an item needed them: nobody is asked a second time.
+    std::optional<bool> m_hasRights;
 };

@@ -188,6 +188,12 @@ private Q_SLOTS:
         const auto text = actions.alerts.asked().last().detail;
         QVERIFY(text.contains("1 个项目没有完成：\nclosed\n"));
         QVERIFY(text.endsWith(done));
+
+        // One question is enough, whatever else fails.
+        actions.alerts.answerNext("取消");
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(item, { closed, actions.path("folder"), actions.path("missing") }));
+        QVERIFY(actions.alerts.asked().last().detail.contains("1 个项目没有完成：\nclosed\n"));
     }
 
     void whatTheUserMayNotReadInAFolderIsAskedAboutByItself()
