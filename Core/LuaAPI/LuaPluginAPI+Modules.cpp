@@ -74,6 +74,13 @@ bool haveListWithGap(const Value::List& values)
     });
 }
 
+/// `app.timer:start(5, tick)` passes the module before the rest.
+bool isCalledWithColon(const LuaArguments& arguments, const QString& function)
+{
+    return arguments.haveFunctions()
+        && !arguments.values().value(0)[function]["__lua_function_ref"].isNull();
+}
+
 bool asksPeople(const LuaAPIModule& module)
 {
     return module.path == "app.dialog" || module.path == "app.chooser";
@@ -159,7 +166,9 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
         } else { // One that fails may have ended before it came to them.
             noteUnreadOptions(name, arguments.unreadOptions());
         }
-        if (result.isFailure() && haveListWithGap(arguments.values())) {
+        if (module && isCalledWithColon(arguments, function.name)) {
+            noteOnce(name + " needs a dot before it, not a colon");
+        } else if (result.isFailure() && haveListWithGap(arguments.values())) {
             noteOnce(name + ": A list must have no nil in it");
         } else {
             // The first one of methods is the handle.

@@ -144,6 +144,10 @@ private Q_SLOTS:
         QTest::newRow("a number for a text")
             << "app.notification.show('Lines', 12)"
             << QStringList { "app.notification.show doesn't use what it gets as argument 2" };
+        QTest::newRow("colon in place of a dot")
+            << "app.string:length('abc') app.timer:start(9, print)"
+            << QStringList { "app.string.length needs a dot before it, not a colon",
+                   "app.timer.start needs a dot before it, not a colon" };
         QTest::newRow("of a method")
             << "app.statusbar.create():setMenu({ { title = 'a' } }, 'no function')"
             << QStringList { "setMenu doesn't use what it gets as argument 2" };
