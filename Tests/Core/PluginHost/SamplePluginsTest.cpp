@@ -6,6 +6,7 @@
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Images/PdfPictures.h"
 #include "Tests/Support/Background.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/ScriptedPanels.h"
@@ -121,6 +122,8 @@ private Q_SLOTS:
         const PdfPictures pages(PdfDocument(Files::contents(output)));
         QCOMPARE(pages.page(1, 72).width(), 10);
         QCOMPARE(pages.page(2, 72).width(), 20);
+        panels.chooseNext({ m_files.filePath("gone/合并.pdf") });
+        QCOMPARE(failureOf(merge), "「gone」不存在。");
     }
 
     void namesAreAddedToAList()

@@ -38,7 +38,8 @@ function MergePdf:merge(context)
         for _, path in ipairs(paths) do
             if not app.pdf.info(path) then error(app.i18n.t("unreadable", { app.path.basename(path) }), 0) end
         end
-        error(failure.message, 0)
+        -- The reason after the colon is in the user's language.
+        error(failure.message:match(": (.+)") or failure.message, 0)
     end
     app.finder.reveal(output)
     return output
