@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Platform/Desktop/Windows/WithdrawnWindow.h"
 
 #include <algorithm>
@@ -68,7 +69,8 @@ void WindowRules::showHidden()
         if (window && window->isMinimized())
             window->setWindowState(window->windowState() & ~Qt::WindowMinimized);
         else if (window)
-            window->show();
+            // Those that only appear behind the one in use would ask for attention in the taskbar.
+            DesktopWindows::activate(*window);
     }
 }
 
