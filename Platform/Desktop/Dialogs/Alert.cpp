@@ -10,9 +10,9 @@
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <algorithm>
-#include <QApplication>
 #include <QDialog>
 #include <QElapsedTimer>
+#include <QGuiApplication>
 #include <QHBoxLayout>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -277,9 +277,11 @@ void Alert::tell(QWidget* owner, const QString& title, const QString& text, Styl
 
 void Alert::bringOpenToFront()
 {
+    // These are in the order in which they were made, so the newest question comes in front.
     QList<QPointer<QWidget>> open;
-    for (auto* window : QApplication::topLevelWidgets()) {
-        if (window->isVisible() && window->objectName() == QLatin1String(windowName))
+    for (const auto* handle : QGuiApplication::topLevelWindows()) {
+        auto* window = handle->isVisible() ? QWidget::find(handle->winId()) : nullptr;
+        if (window && window->objectName() == QLatin1String(windowName))
             open.append(window);
     }
     if (!open.isEmpty())

@@ -602,6 +602,23 @@ private Q_SLOTS:
         UserActs::press(*second, "好");
     }
 
+    void theNewestQuestionComesInFrontOfTheOthers()
+    {
+        const QStringList messages { "First", "Second", "Third" };
+        for (const auto& message : messages) {
+            UserRequest::note();
+            Alert { .message = message }.ask(nullptr);
+            QTRY_VERIFY(UserActs::openAlert(message));
+        }
+        auto* first = UserActs::openAlert(messages.first());
+        DesktopWindows::activate(*first);
+        QTRY_VERIFY(first->isActiveWindow());
+        Alert::bringOpenToFront();
+        QTRY_VERIFY(UserActs::openAlert(messages.last())->isActiveWindow());
+        for (const auto& message : messages)
+            UserActs::press(*UserActs::openAlert(message), "好");
+    }
+
     void onlyQuestionsFromBeforeAreBroughtToTheFront()
     {
         QWidget elsewhere;
