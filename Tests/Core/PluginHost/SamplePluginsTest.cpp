@@ -91,7 +91,11 @@ private Q_SLOTS:
         QCOMPARE(
             Json::parse(Files::contents(m_files.filePath("名单 2.json"))), Value::list({ row }));
 
-        // As in countries with a decimal comma, beside some that can't be read.
+        // As in countries with a decimal comma, beside some that can't be read. Another delimiter
+        // was chosen for other tables.
+        PluginSettings("com.example.csvtojson").change([](Value::Dictionary& settings) {
+            settings.insert("delimiter", "|");
+        });
         const QStringList others { m_files.filePath("gone.csv"), file("old.csv", "caf\xe9"),
             file("konto.csv", "\"Konto,\nNr.\";Betrag\r\n7;12,50\r\n") };
         QVERIFY_THROWS_EXCEPTION(AppError, run("com.example.csvtojson", "convert", others));

@@ -22,13 +22,14 @@ end
 
 -- Where commas are part of numbers, a semicolon or tab stands between the cells.
 local function delimiterOf(csvPath)
-    local chosen = app.settings.get("delimiter", "")
-    if chosen ~= "" then return chosen end
     local file = io.open(csvPath, "rb")
     local start = file and file:read(10000) or ""
     if file then file:close() end
     -- Names in quotes may hold anything, line breaks too.
     local names = start:gsub('"[^"]*"', ""):match("[^\r\n]*")
+    -- The chosen one may be meant for other tables.
+    local chosen = app.settings.get("delimiter", "")
+    if chosen ~= "" and names:find(chosen, 1, true) then return chosen end
     return names:match("[;\t]") or ","
 end
 
