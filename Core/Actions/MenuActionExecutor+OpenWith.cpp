@@ -35,6 +35,14 @@ bool openApplication(const QStringList& paths, const QString& application, bool 
     return haveAllStarted;
 }
 
+/// As with an AppImage that was only downloaded.
+bool mayNotRun(const QString& program)
+{
+    const QFileInfo file(program);
+    return file.isAbsolute() && file.isFile() && !file.isExecutable()
+        && !program.endsWith(".desktop");
+}
+
 void openSelection(const MenuItem& item, const MenuContext& context, const QString& openType)
 {
     const auto& paths = context.selectedItems;
@@ -56,6 +64,10 @@ void openSelection(const MenuItem& item, const MenuContext& context, const QStri
     Files::attributes(paths.first());
     if (panel.isCancelled())
         throw MenuActionError(MenuActionError::Cancelled);
+    if (!application && isByPath && mayNotRun(expandingTilde(target))) {
+        throw MenuActionError(MenuActionError::OperationFailed,
+            localized("「%@」还不能作为程序运行。请先在它的文件属性中允许执行。", title));
+    }
     if (!application)
         throw MenuActionError(MenuActionError::ApplicationNotFound, title);
     if (!openApplication(paths, *application, item.openEachSeparately))

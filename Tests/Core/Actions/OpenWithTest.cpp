@@ -28,6 +28,7 @@ private Q_SLOTS:
         add("org.example.editor", "Editor");
         add("org.example.shell", "Shell", "Categories=TerminalEmulator;\n");
         QVERIFY(QFile::copy("/bin/true", m_data.filePath("Viewer.AppImage")));
+        Files::createFile(m_data.filePath("Downloaded.AppImage"), "", 0600);
     }
 
     void applicationsAreFound_data()
@@ -41,6 +42,7 @@ private Q_SLOTS:
         QTest::newRow("by name") << "app_name" << "Editor" << QStringList { "org.example.editor.desktop: a, b" } << "";
         QTest::newRow("by identifier") << "bundle_id" << "org.example.editor" << QStringList { "org.example.editor.desktop: a, b" } << "";
         QTest::newRow("a program without desktop file") << "app_path" << m_data.filePath("Viewer.AppImage") << QStringList { "Viewer.AppImage: a, b" } << "";
+        QTest::newRow("a program that may not run yet") << "app_path" << m_data.filePath("Downloaded.AppImage") << QStringList() << "好";
         QTest::newRow("unknown type is a name") << "other" << "Editor" << QStringList { "org.example.editor.desktop: a, b" } << "";
         QTest::newRow("the terminal, in the file's folder") << "service" << "New Terminal at Folder" << QStringList { "org.example.shell.desktop in ." } << "";
         QTest::newRow("missing") << "app_name" << "Nothing" << QStringList() << "保留";
