@@ -14,6 +14,7 @@ function Stopwatch:toggle()
         self.startedAt = nil
     else
         self.startedAt = os.time()
+        app.notification.show(_PLUGIN_METADATA.name, app.i18n.t("started"))
     end
 end
 
