@@ -753,6 +753,11 @@ private Q_SLOTS:
         editor.controller.performEditCommand(EditCommand::Undo);
         QCOMPARE(outline.selectedRows().size(), 2);
         QVERIFY(!editor.field("文本文件") && !editor.field("Markdown 文档"));
+        // Also a group together with what is in it.
+        editor.click(outline, editor.row(outline, "新建文件"), 1, Qt::ControlModifier);
+        QTest::keyClick(&outline, Qt::Key_D, Qt::ControlModifier);
+        editor.controller.performEditCommand(EditCommand::Undo);
+        QCOMPARE(outline.selectedRows().size(), 3);
     }
 
     /// The form was made before, and must not bring back the old state or place.

@@ -22,7 +22,7 @@ void MenuDesignerView::showAdded(const QList<MenuItem>& items)
 
 void MenuDesignerView::uncoverChange(const QList<MenuItem>& itemsBefore)
 {
-    uncover(changedItems(itemsBefore));
+    uncover(dataSource()->outermostItems(changedItems(itemsBefore)));
     auto removed = itemsBefore;
     removed.removeIf([this](const MenuItem& item) { return dataSource()->menuItem(*item.id); });
     // The list still shows them, and will stay where it is.
@@ -32,12 +32,13 @@ void MenuDesignerView::uncoverChange(const QList<MenuItem>& itemsBefore)
 
 void MenuDesignerView::showChange(const QList<MenuItem>& itemsBefore)
 {
-    const auto changed = idsOf(changedItems(itemsBefore));
+    const auto changedItems = this->changedItems(itemsBefore);
+    const auto changed = idsOf(changedItems);
     const auto selected = selectedIds();
     const bool isSelected = !selected.isEmpty()
         && std::ranges::all_of(selected, [&](qint64 id) { return changed.contains(id); });
     // The inspector alone shows most of what can be changed.
-    if (isSelected || select(changed))
+    if (isSelected || select(idsOf(dataSource()->outermostItems(changedItems))))
         m_outline->scrollTo(m_outline->currentIndex());
     sayRow(*m_outline, m_outline->currentIndex());
 }
@@ -59,7 +60,7 @@ QList<MenuItem> MenuDesignerView::changedItems(const QList<MenuItem>& itemsBefor
         if (known != item)
             changed.append(item);
     }
-    return dataSource()->outermostItems(changed);
+    return changed;
 }
 
 void MenuDesignerView::showPlaced(const QList<MenuItem>& items)
