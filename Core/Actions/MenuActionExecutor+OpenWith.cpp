@@ -64,7 +64,7 @@ void openSelection(const MenuItem& item, const MenuContext& context, const QStri
     Files::attributes(paths.first());
     if (panel.isCancelled())
         throw MenuActionError(MenuActionError::Cancelled);
-    if (!application && isByPath && mayNotRun(expandingTilde(target))) {
+    if (!application && mayNotRun(expandingTilde(target.trimmed()))) {
         throw MenuActionError(MenuActionError::OperationFailed,
             localized("「%@」还不能作为程序运行。请先在它的文件属性中允许执行。", title));
     }

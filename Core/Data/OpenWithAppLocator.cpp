@@ -82,7 +82,9 @@ std::optional<QString> candidate(const std::optional<QString>& openType, const Q
         return applicationWithId(target);
     if (openType == OpenType::appPath)
         return applicationAt(expandingTilde(target));
-    return applicationNamed(target);
+    // People also write a path where names are expected.
+    const auto path = expandingTilde(target);
+    return QFileInfo(path).isAbsolute() ? applicationAt(path) : applicationNamed(target);
 }
 
 bool isInTrash(const QString& path)
@@ -97,7 +99,8 @@ bool isInTrash(const QString& path)
 std::optional<QString> OpenWithAppLocator::applicationURL(
     const std::optional<QString>& openType, const QString& target)
 {
-    const auto path = candidate(openType, target);
+    // What was copied from elsewhere often has a space behind it.
+    const auto path = candidate(openType, target.trimmed());
     return path && Files::exists(*path) && !isInTrash(*path) ? path : std::nullopt;
 }
 
