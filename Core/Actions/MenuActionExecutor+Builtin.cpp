@@ -189,11 +189,11 @@ QString deletePermanently(const MenuItem& item, const MenuContext& context)
 }
 
 /// Hides or shows the item as root, by the small program that lies beside the helper.
-void toggleHiddenAsRoot(const QString& path)
+void setHiddenAsRoot(const QString& path, bool hidden)
 {
     refuseHidingName(path);
     const auto program = Bundle::main().helperPrograms() + "/chflags";
-    const auto flag = isHiddenItem(path) ? QStringLiteral("nohidden") : QStringLiteral("hidden");
+    const auto flag = hidden ? QStringLiteral("hidden") : QStringLiteral("nohidden");
     const auto [status, output, errors] = askHelper<&RootHelperProtocol::launchAtPath>(
         program, std::nullopt, QStringList { flag, path }, std::nullopt, true);
     if (status != 0) {
@@ -209,18 +209,22 @@ QString toggleHidden(const MenuItem& item, const MenuContext& context)
     // Whoever selects everything to show it again has the list itself among it.
     if (items.size() > 1)
         items.removeIf([](const QString& path) { return path.endsWith("/.hidden"); });
+    // Nobody who shows some again wants the others among them to disappear.
+    const bool hidden = !isAnyHidden(items);
     std::optional<QHash<QString, std::exception_ptr>> failures;
     performWithRights(
         item, items,
         [&](const QString& path) {
             if (!failures) {
                 const auto panel = panelForBusyDisk(item);
-                failures = toggleHiddenItems(items);
+                failures = setHiddenItems(items, hidden);
             }
             if (const auto failure = failures->value(path))
                 std::rethrow_exception(failure);
         },
-        [](const QStringList& paths) { forEachAsRoot(paths, toggleHiddenAsRoot); });
+        [&](const QStringList& paths) {
+            forEachAsRoot(paths, [&](const QString& path) { setHiddenAsRoot(path, hidden); });
+        });
     return {};
 }
 

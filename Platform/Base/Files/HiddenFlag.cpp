@@ -8,6 +8,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Outcome.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
 #include <functional>
@@ -68,6 +69,14 @@ private:
 };
 
 QByteArray nameOf(const QString& path) { return pathBytes(QFileInfo(path).fileName()); }
+
+QMap<QString, QStringList> byFolder(const QStringList& paths)
+{
+    QMap<QString, QStringList> folders;
+    for (const auto& path : paths)
+        folders[QFileInfo(path).path()].append(path);
+    return folders;
+}
 
 void set(HiddenList& list, const QString& path, bool hidden)
 {
@@ -146,30 +155,38 @@ void leaveHiddenList(const QString& path)
     }
 }
 
-QHash<QString, std::exception_ptr> toggleHiddenItems(const QStringList& paths)
+bool isAnyHidden(const QStringList& paths)
 {
-    QMap<QString, QStringList> folders;
-    for (const auto& path : paths)
-        folders[QFileInfo(path).path()].append(path);
+    const auto folders = byFolder(paths);
+    return std::any_of(folders.keyValueBegin(), folders.keyValueEnd(), [](const auto& folder) {
+        const auto list = hiddenItems(folder.first);
+        const QSet<QByteArray> names(list.begin(), list.end());
+        return std::ranges::any_of(
+            folder.second, [&](const QString& path) { return names.contains(nameOf(path)); });
+    });
+}
 
+QHash<QString, std::exception_ptr> setHiddenItems(const QStringList& paths, bool hidden)
+{
+    const auto folders = byFolder(paths);
     QHash<QString, std::exception_ptr> failures;
     for (auto folder = folders.begin(); folder != folders.end(); ++folder) {
-        const auto toggle = [&](HiddenList& list) {
+        const auto change = [&](HiddenList& list) {
             for (const auto& path : *folder) {
-                const auto toggled = Outcome<void>::of([&] {
+                const auto changed = Outcome<void>::of([&] {
                     refuseHidingName(path);
-                    set(list, path, !list.contains(nameOf(path)));
+                    set(list, path, hidden);
                 });
-                if (!toggled)
-                    failures.insert(path, toggled.error());
+                if (!changed)
+                    failures.insert(path, changed.error());
             }
         };
-        const auto changed
-            = Outcome<void>::of([&] { changeList(folder.key(), LastLink::Follow, toggle); });
-        if (changed)
+        const auto written
+            = Outcome<void>::of([&] { changeList(folder.key(), LastLink::Follow, change); });
+        if (written)
             continue;
         for (const auto& path : *folder)
-            failures.insert(path, changed.error());
+            failures.insert(path, written.error());
     }
     return failures;
 }

@@ -23,6 +23,9 @@ void refuseHidingName(const QString& path);
 /// called before it is made, since file managers look at once and keep what they have read.
 void leaveHiddenList(const QString& path);
 
-/// Hides the items that are seen, and shows the others again. The list of each folder is written
-/// once, since that takes a moment. Answers why some stay as they are.
-QHash<QString, std::exception_ptr> toggleHiddenItems(const QStringList& paths);
+/// Does the file manager hide one of them because of such a list?
+bool isAnyHidden(const QStringList& paths);
+
+/// Hides the items or shows them again. The list of each folder is written once, since that takes a
+/// moment. Answers why some stay as they are.
+QHash<QString, std::exception_ptr> setHiddenItems(const QStringList& paths, bool hidden);

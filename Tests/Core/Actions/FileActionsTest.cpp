@@ -558,8 +558,10 @@ private Q_SLOTS:
         actions.alerts.answerNext("好");
         QVERIFY(!actions.run(toggle, { file, actions.path("gone"), other }));
         QVERIFY(isHiddenItem(file) && isHiddenItem(other));
-        QVERIFY(actions.run(toggle, { actions.path(".hidden"), file, other }));
-        QVERIFY(!isHiddenItem(file));
+        // Nothing that was seen goes when the others come back.
+        const auto seen = actions.file("e.txt");
+        QVERIFY(actions.run(toggle, { actions.path(".hidden"), seen, file, other }));
+        QVERIFY(!isHiddenItem(file) && !isHiddenItem(seen));
         QCOMPARE(Files::exists(actions.path(".hidden")), !list.isEmpty());
         if (!list.isEmpty())
             QCOMPARE(Files::contents(actions.path(".hidden")), list);
