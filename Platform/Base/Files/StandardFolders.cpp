@@ -61,6 +61,9 @@ QStringList dataFolders()
 
 QString expandingTilde(const QString& path)
 {
+    // Chinese input methods write it so.
+    if (path == u"～" || path.startsWith(u"～/"))
+        return QDir::homePath() + path.sliced(1);
     if (!path.startsWith('~'))
         return path;
     const auto slash = path.indexOf('/');

@@ -342,8 +342,7 @@ private:
 
     QString pathOf(const QString& typed) const
     {
-        // Chinese input methods write the tilde so.
-        const auto path = expandingTilde(typed.startsWith(u"～/") ? '~' + typed.sliced(1) : typed);
+        const auto path = expandingTilde(typed);
         return QDir::cleanPath(path.startsWith('/') ? path : model()->rootPath() + '/' + path);
     }
 
