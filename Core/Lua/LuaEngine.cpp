@@ -117,7 +117,11 @@ void LuaEngine::luaInstructionLimitHook(lua_State* state, lua_Debug*)
     leaveHook(state);
     if (engineOf(state).m_isScriptEnded)
         luaL_error(state, "The plugin was unloaded meanwhile");
-    luaL_error(state, "%s (%d instructions)", instructionLimitExceeded, instructionLimit);
+    // The line that runs. Lua would name the one that has called its function.
+    luaL_where(state, 0);
+    lua_pushfstring(state, "%s (%d instructions)", instructionLimitExceeded, instructionLimit);
+    lua_concat(state, 2);
+    lua_error(state);
 }
 
 void LuaEngine::endScript()

@@ -26,6 +26,9 @@ function Plugin:new(config)
 end
 
 function Plugin:extend()
+    if self == nil then
+        error("'extend' needs a colon before it, not a dot", 2)
+    end
     local class = setmetatable({}, { __index = self })
     class._config = _PLUGIN_METADATA or {}
     return class

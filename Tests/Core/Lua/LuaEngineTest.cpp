@@ -189,7 +189,11 @@ private Q_SLOTS:
     {
         QFETCH(QString, code);
         QFETCH(QString, expected);
-        QCOMPARE(m_sandbox->result(code), expected);
+        auto result = m_sandbox->result(code);
+        // Behind the line that was running.
+        if (expected == instructionLimit)
+            result = result.section("\"]:1: ", 1);
+        QCOMPARE(result, expected);
         // Whatever it was, the next run has a working engine and a full budget.
         QCOMPARE(
             m_sandbox->result("local n = 0 for i = 1, 1e6 do n = n + 1 end return n"), "1000000");

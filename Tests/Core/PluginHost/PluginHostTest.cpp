@@ -988,8 +988,11 @@ private Q_SLOTS:
         InstalledPlugin misnamed("test.misnamed");
         misnamed.write("main.lua",
             "local Test = Plugin:extend() function Test:create(context) end return Test");
+        InstalledPlugin dotted("test.dotted");
+        dotted.write("main.lua", "return Plugin.extend()");
         LuaPluginManager host;
         QVERIFY(explanation(host, "test.misnamed").contains("another name"));
+        QVERIFY(explanation(host, "test.dotted").contains("needs a colon"));
         QCOMPARE(explanation(host, "test.closed"),
             "它的脚本出错了：Plugin 'test.closed' missing permission: shell");
         QVERIFY(explanation(host, "test.broken").contains("no start"));
