@@ -30,6 +30,20 @@ using namespace std::chrono_literals;
 
 namespace {
 
+/// Archivers step back over their percentages, also where no terminal reads them.
+QString withoutStepsBack(const QString& output)
+{
+    QString text;
+    text.reserve(output.size());
+    for (const auto character : output) {
+        if (character != u'\b')
+            text.append(character);
+        else if (!text.isEmpty() && !text.endsWith(u'\n') && !text.endsWith(u'\r'))
+            text.chop(1);
+    }
+    return text;
+}
+
 /// What a terminal would leave of it: no codes for colours, and only the last state of a progress
 /// that writes over itself. All of them would push out of sight what follows.
 QString asOnTerminal(QString output)
@@ -38,6 +52,8 @@ QString asOnTerminal(QString output)
         R"(\x1b(?:\[[0-?]*[ -/]*[@-~]|\][^\x07\x1b]*(?:\x07|\x1b\\)|[()][0-9A-Z]))"));
     if (output.contains(u'\x1b'))
         output.remove(codes);
+    if (output.contains(u'\b'))
+        output = withoutStepsBack(output);
     if (!output.contains(u'\r'))
         return output;
     auto lines = output.split(u'\n');

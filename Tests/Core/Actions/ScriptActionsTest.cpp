@@ -159,7 +159,7 @@ private Q_SLOTS:
         actions.alerts.answerNext("好",
             [&](QWidget& view) { shown = qobject_cast<QPlainTextEdit*>(&view)->toPlainText(); });
         const auto outcome
-            = actions.run(script("printf '50 %%\\rout\\r\\n'; printf "
+            = actions.run(script("printf '50 %%\\r9%%\\b\\bout\\r\\n'; printf "
                                  "'\\e]0;Title\\a\\e[1;31merr\\e(B\\e[m\\n' >&2; exit 2"));
         const auto error = errorAs<MenuActionError>(outcome.error());
         QVERIFY(error && error->exitCode == 2);
