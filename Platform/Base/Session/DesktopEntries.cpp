@@ -82,21 +82,22 @@ QString localizedValue(const Lines& lines, const QString& key)
     return unescaped(lines.value(key));
 }
 
-/// Splits a command line; double quotes hold words together.
+/// Splits a command line as desktops do: quotes and backslashes hold words together.
 QStringList words(const QString& commandLine)
 {
     QStringList words;
     QString word;
-    bool isQuoted = false;
+    QChar quote;
     bool isStarted = false;
     for (int index = 0; index < commandLine.size(); ++index) {
         const auto character = commandLine[index];
-        if (character == '"') {
-            isQuoted = !isQuoted;
+        if (quote.isNull() ? character == '"' || character == '\'' : character == quote) {
+            quote = quote.isNull() ? character : QChar();
             isStarted = true;
-        } else if (isQuoted && character == '\\' && index + 1 < commandLine.size()) {
+        } else if (quote != '\'' && character == '\\' && index + 1 < commandLine.size()) {
             word.append(commandLine[++index]);
-        } else if (!isQuoted && character.isSpace()) {
+            isStarted = true;
+        } else if (quote.isNull() && character.isSpace()) {
             if (isStarted)
                 words.append(std::exchange(word, {}));
             isStarted = false;

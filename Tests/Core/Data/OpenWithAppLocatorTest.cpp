@@ -34,6 +34,10 @@ private Q_SLOTS:
             "Name=Text Editor\nName[zh_CN]=文本编辑器\nExec=sh %U\nNoDisplay=true");
         addEntry(
             apps + "kde/draw.desktop", "Name=Draw\nExec=\"sh\" -c \"a \\\\$b\" --file=x %f %i");
+        Files::createFile(m_container.path("system/my editor"), "", 0700);
+        const auto program = m_container.path("system/my");
+        addEntry(apps + "quoted.desktop", "Name=Quoted\nExec='" + program + " editor' %F");
+        addEntry(apps + "escaped.desktop", "Name=Escaped\nExec=" + program + "\\\\ editor %F");
         addEntry(apps + "missing.desktop", "Name=Missing\nExec=no-such-program %f");
         addEntry(apps + "removed.desktop", "Name=Removed\nExec=sh");
         addEntry("own/applications/removed.desktop", "Name=Removed\nExec=sh\nHidden=true");
@@ -70,6 +74,8 @@ private Q_SLOTS:
         row("name of an action inside", "app_name", "Another name", "");
         row("id", "bundle_id", "org.example.Editor", apps + "org.example.Editor.desktop");
         row("id in a nested folder", "bundle_id", "kde-draw.desktop", apps + "kde/draw.desktop");
+        row("program with a space, quoted", "bundle_id", "quoted", apps + "quoted.desktop");
+        row("program with a space, escaped", "bundle_id", "escaped", apps + "escaped.desktop");
         row("missing program", "bundle_id", "missing", "");
         row("program on a share that is gone", "app_name", "Far Away", apps + "share.desktop");
         row("switched off by the user", "app_name", "Removed", "");
