@@ -150,7 +150,7 @@ void UpdaterService::finishCheck(Asker asker, const Outcome<std::optional<Appcas
             Log::warning("[Updater] Scheduled check failed: ", result.error());
         return;
     }
-    window().hide();
+    closeWindow();
     if (!result)
         return showFailure(result.errorText());
     const Alert message {
@@ -232,11 +232,11 @@ void UpdaterService::finishInstallation(const Outcome<bool>& isInstalled)
 {
     if (isInstalled && isInstalled.value()) {
         // What runs now is no longer the installed program, so it makes room as soon as it can.
-        window().hide();
+        closeWindow();
         RestartOffer::restart();
         return;
     }
-    window().hide();
+    closeWindow();
     scheduleNextCheck();
     if (!isInstalled)
         showFailure(isInstalled.errorText());
@@ -264,6 +264,14 @@ UpdateWindow& UpdaterService::window()
         });
     }
     return *m_window;
+}
+
+void UpdaterService::closeWindow()
+{
+    window().hide();
+    // The answer may come while it is still opening. Cinnamon's window manager then misses that it
+    // is hidden, and keeps an empty frame.
+    m_window.reset();
 }
 
 void UpdaterService::dismiss()

@@ -56,6 +56,7 @@ private:
     void finishInstallation(const Outcome<bool>& isInstalled);
     void showFailure(const QString& reason);
     UpdateWindow& window();
+    void closeWindow();
     void dismiss();
 
     /// Ends what is under way and plans no check beside what begins. Answers its number.
