@@ -87,6 +87,18 @@ std::optional<QString> executable(const QString& command, const QString& itemPat
     return std::nullopt;
 }
 
+/// The same for a name as people write it, such as "Python", which many systems have as python3.
+std::optional<QString> executableNamed(const QString& name, const QString& itemPath)
+{
+    const auto command = name.toLower();
+    auto program = executable(name, itemPath);
+    if (!program && !name.contains('/'))
+        program = executable(command, itemPath);
+    if (!program && command == "python")
+        program = executable("python3", itemPath);
+    return program;
+}
+
 /// Throws when the folder of the click has gone: a script that tidies up there would do so in
 /// another one.
 QString workingDirectory(const std::optional<QString>& targetedURL, const QStringList& selected)
@@ -172,7 +184,7 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
 {
     const auto [command, interpreterArguments] = interpreter(info);
     const ScriptEnvironment environment(info.environment);
-    const auto program = executable(command, environment.searchPath());
+    const auto program = executableNamed(command, environment.searchPath());
     if (!program) {
         completion(commandNotFound,
             localized("找不到解释器「%@」。请先安装它，或在「脚本」标签页中换一个。", command));

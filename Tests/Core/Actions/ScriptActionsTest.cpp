@@ -80,7 +80,7 @@ private Q_SLOTS:
                               << "printf '%s\\0' \"$PWD\" \"$@\" > out";
         QTest::newRow("no type") << ""
                                  << "printf '%s\\0' \"$PWD\" \"$@\" > out";
-        QTest::newRow("python") << "python3"
+        QTest::newRow("python") << "Python"
                                 << "import os, sys\nopen('out', "
                                    "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
         QTest::newRow("named in its first line, below an empty one")
