@@ -35,11 +35,18 @@ QString withoutStepsBack(const QString& output)
 {
     QString text;
     text.reserve(output.size());
+    const auto isLineEnd = [](QChar character) { return character == u'\n' || character == u'\r'; };
+    qsizetype next = 0;
     for (const auto character : output) {
-        if (character != u'\b')
+        if (character == u'\b') {
+            if (next > 0 && !isLineEnd(text.at(next - 1)))
+                --next;
+        } else if (next < text.size() && !isLineEnd(character)) {
+            text[next++] = character;
+        } else {
             text.append(character);
-        else if (!text.isEmpty() && !text.endsWith(u'\n') && !text.endsWith(u'\r'))
-            text.chop(1);
+            next = text.size();
+        }
     }
     return text;
 }
