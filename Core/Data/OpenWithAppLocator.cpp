@@ -69,7 +69,9 @@ std::optional<QString> applicationNamed(const QString& name)
         if (const auto path = firstWith(&DesktopEntry::shortId, caseSensitivity))
             return path;
     }
-    return std::nullopt;
+    // Many know "org.gnome.Evince", whose name is "Document Viewer", by its command.
+    const auto endOfId = [](const DesktopEntry& entry) { return entry.shortId().section('.', -1); };
+    return firstWith(endOfId, Qt::CaseInsensitive);
 }
 
 std::optional<QString> candidate(const std::optional<QString>& openType, const QString& target)

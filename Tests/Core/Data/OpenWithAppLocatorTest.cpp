@@ -71,6 +71,7 @@ private Q_SLOTS:
         row("id instead of a name", "app_name", "org.example.Editor",
             apps + "org.example.Editor.desktop");
         row("name in any case", "app_name", "text editor", apps + "org.example.Editor.desktop");
+        row("end of the id", "app_name", "editor", apps + "org.example.Editor.desktop");
         row("name of an action inside", "app_name", "Another name", "");
         row("id", "bundle_id", "org.example.Editor", apps + "org.example.Editor.desktop");
         row("id in a nested folder", "bundle_id", "kde-draw.desktop", apps + "kde/draw.desktop");
