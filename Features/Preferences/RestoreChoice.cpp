@@ -56,6 +56,12 @@ RestoreChoice RestoreChoice::present()
     if (backups.size() > 1 && storage.isPresent(backups.first().identity)
         && LastBackup::stored().own.contains(backups.first().identity))
         items.move(1, 0);
+    // Who has restored a part was told to restore the rest later.
+    const auto shown = items.begin() + backups.size();
+    const auto begun
+        = std::ranges::find(items.begin(), shown, LastBackup::stored().part, &Item::identity);
+    if (begun != shown)
+        items.move(begun - items.begin(), 0);
     // Otherwise the newest backup stays first, also when this computer has it.
     if (!backups.isEmpty() && !replaced.isEmpty() && storage.isRestoreRegretted(backups.first())) {
         const auto regretted = std::ranges::find(items, replaced.first().identity, &Item::identity);

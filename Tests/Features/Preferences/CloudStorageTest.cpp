@@ -797,7 +797,15 @@ return Tool
         QCOMPARE(backup(), "");
         const auto theirs = LastBackup::stored().identity;
         // Nobody wants to restore what this computer has just backed up.
-        QCOMPARE(proposed(), present().last());
+        const auto wanted = present().last();
+        QCOMPARE(proposed(), wanted);
+        // Users who have a part of it are asked to restore it again.
+        const auto resources = separate() + '/' + wanted + "/Resources";
+        const auto aside = m_container.path("aside");
+        Files::move(resources, aside);
+        QCOMPARE(restore(Missing::LeftOut, wanted), "");
+        QCOMPARE(proposed(), wanted);
+        Files::move(aside, resources);
         switchTo("A");
         mark("mine");
         QCOMPARE(restore(), "");
