@@ -102,8 +102,11 @@ LastBackup lastBackupAfter(const BackupContents& restored, bool isWhole)
 /// The same with one that a restore had replaced.
 LastBackup lastBackupAfterReturn()
 {
-    auto database = openCopy(
-        ConfigurationReplacement::incomingFolder() + '/' + BackupContents::databaseName());
+    const auto file
+        = ConfigurationReplacement::incomingFolder() + '/' + BackupContents::databaseName();
+    // A restore may have mended it. Other errors sound as if the present one were damaged.
+    AppDatabase::checkFile(file);
+    auto database = openCopy(file);
     // Nobody knows what it remembered when an earlier version has replaced it.
     auto last = LastBackup::in(database).value_or(LastBackup());
     last.own = LastBackup::stored().own;

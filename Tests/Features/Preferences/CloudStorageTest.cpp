@@ -556,6 +556,9 @@ return Tool
         QCOMPARE(restore(Missing::Refused, good), "");
         QCOMPARE(marks(), all("good"));
         QCOMPARE(backup(), "");
+        const auto damaged = m_storage.replacedConfigurations().first().identity;
+        QVERIFY(restore(Missing::Refused, damaged).contains("备份的数据库已损坏"));
+        QCOMPARE(marks(), all("good"));
         PluginFolder::discard(container());
     }
 
