@@ -68,6 +68,13 @@ bool ThreadScheduler::setState(ThreadTaskState state, qint64 id)
     return true;
 }
 
+std::shared_ptr<ThreadTask> ThreadScheduler::runningTask() const
+{
+    const auto found = std::ranges::find_if(
+        m_tasks, [](const auto& entry) { return entry.second->state == ThreadTaskState::Running; });
+    return found == m_tasks.end() ? nullptr : found->second;
+}
+
 int ThreadScheduler::activeCount() const
 {
     return int(

@@ -24,6 +24,8 @@ struct ThreadTask {
     /// What the coroutine returned or, with a plain yield, ended with.
     Value result = {};
     QString error = {};
+    /// They close what it has opened, should it fail.
+    std::vector<std::function<void()>> undos = {};
     /// No step will follow.
     bool isFinished = false;
 };
@@ -35,6 +37,8 @@ public:
     std::shared_ptr<ThreadTask> createTask(qint64 coroutineRef);
     /// None for an id that isn't in the table.
     std::shared_ptr<ThreadTask> task(qint64 id) const;
+    /// The one whose step runs now.
+    std::shared_ptr<ThreadTask> runningTask() const;
     /// Removes it from the table.
     std::shared_ptr<ThreadTask> takeTask(qint64 id);
     /// False when it isn't there or has ended. Its coroutine is never resumed again.

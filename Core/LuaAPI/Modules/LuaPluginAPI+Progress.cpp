@@ -2,6 +2,7 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PluginCallback.h"
 #include "Core/LuaAPI/PluginWork.h"
+#include "Core/LuaAPI/ThreadScheduler.h"
 #include "Core/UI/RemoteProgress.h"
 #include "Platform/Base/Values/UniqueId.h"
 
@@ -56,6 +57,9 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
     api.addRunEnding(end);
     // Nobody else would close what a timer has opened before it failed.
     api.engine().addUndo(end);
+    // A task may fail after it has waited.
+    if (const auto task = api.threadScheduler().runningTask())
+        task->undos.push_back(end);
     const PluginCallback onCancel(config, "onCancel", logTag);
     return activeProgresses().add({ api.number(), id, api.queue() },
         std::make_shared<ActiveProgress>(

@@ -112,6 +112,17 @@ private Q_SLOTS:
         QVERIFY(!Outcome<void>::of(
             [&] { sandbox.run("app.progress.create { title = 'Broken' } error('x')"); }));
         QTRY_VERIFY(!openDialog("Broken"));
+
+        sandbox.run(R"lua(
+            app.thread.create(function()
+                app.progress.create { title = "Waiting" }
+                while not isOver do app.thread.sleep(1) end
+                error("x")
+            end)
+        )lua");
+        QTRY_VERIFY(openDialog("Waiting"));
+        sandbox.run("isOver = true");
+        QTRY_VERIFY(!openDialog("Waiting"));
     }
 
     void peopleReadWhyAFormIsNotFilled()
