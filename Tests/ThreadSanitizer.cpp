@@ -3,14 +3,16 @@
 #include <dlfcn.h>
 #include <sched.h>
 
-// Part of each test program under the thread sanitizer, which takes what three libraries do for
+// Part of each test program under the thread sanitizer, which takes what its libraries do for
 // faults of the program.
 
 // The standard library counts who holds an exception where the sanitizer can't see it. The last one
-// deletes it, after all others have read it.
+// deletes it, after all others have read it. Qt's connections to the bus look at registered objects
+// under locks of a kind that it can't see either.
 extern "C" const char* __tsan_default_suppressions()
 {
-    return "race:std::__exception_ptr::exception_ptr::_M_release\n";
+    return "race:std::__exception_ptr::exception_ptr::_M_release\n"
+           "race:GnomeSession::metaObject\n";
 }
 
 // QProcess starts its children inside the memory of their parent, and there the sanitizer marks the
