@@ -24,8 +24,8 @@ struct ThreadTask {
     /// What the coroutine returned or, with a plain yield, ended with.
     Value result = {};
     QString error = {};
-    /// They close what it has opened, should it fail.
-    std::vector<std::function<void()>> undos = {};
+    /// They take back what it has only begun, should it fail.
+    std::map<QString, std::function<void()>> undos = {};
     /// No step will follow.
     bool isFinished = false;
 };

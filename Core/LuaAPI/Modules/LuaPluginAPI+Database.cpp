@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PluginDatabase.h"
+#include "Core/LuaAPI/ThreadScheduler.h"
 #include "Platform/Base/Files/StandardFolders.h"
 
 namespace {
@@ -126,13 +127,21 @@ LuaResult execute(LuaPluginAPI& api, const LuaArguments& arguments)
         "SQL error: ", [&](PluginDatabase& database, const QString& sql, const Value& values) {
             const bool wasInTransaction = database.isInTransaction();
             database.execute(sql, values);
+            const auto task = api.threadScheduler().runningTask();
+            const auto name = "database " + QString::number(*arguments.integer(0));
             // What later functions store would go into it, and never reach the file.
             if (!wasInTransaction && database.isInTransaction()) {
-                api.engine().addUndo([database = std::weak_ptr(databaseOf(api, arguments))] {
+                const auto undo = [database = std::weak_ptr(databaseOf(api, arguments))] {
                     if (const auto open = database.lock())
                         Outcome<void>::of([&] { open->rollBack(); });
-                });
-            } else if (database.isInTransaction() && !api.engine().hasUndos()) {
+                };
+                api.engine().addUndo(undo);
+                if (task)
+                    task->undos[name] = undo;
+            } else if (!database.isInTransaction()) {
+                if (task)
+                    task->undos.erase(name);
+            } else if (!api.engine().hasUndos() && !(task && task->undos.contains(name))) {
                 api.noteOnce("app.database: A transaction is still open that was begun earlier. "
                              "Nothing is stored until its commit()");
             }

@@ -59,7 +59,7 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
     api.engine().addUndo(end);
     // A task may fail after it has waited.
     if (const auto task = api.threadScheduler().runningTask())
-        task->undos.push_back(end);
+        task->undos[id] = end;
     const PluginCallback onCancel(config, "onCancel", logTag);
     return activeProgresses().add({ api.number(), id, api.queue() },
         std::make_shared<ActiveProgress>(

@@ -102,6 +102,11 @@ private Q_SLOTS:
         fail("db:execute('INSERT INTO t VALUES (3)')");
         QVERIFY(log.contains("Nothing is stored until its commit()"));
         QCOMPARE(sandbox.result("return db:commit() and #db:query('SELECT x FROM t')"), "2");
+
+        sandbox.run("app.thread.create(function() db:begin() db:execute('INSERT INTO t VALUES (4)')"
+                    " app.thread.sleep(1) error('broken') end)");
+        QTRY_COMPARE(sandbox.result("return app.thread.activeCount()"), "0");
+        QCOMPARE(sandbox.result("return { #db:query('SELECT x FROM t'), db:begin() }"), "[2,true]");
     }
 
     void everyHandleComesWithItsMethods()
