@@ -59,6 +59,16 @@ void show(Label& label, const QString& text)
     label.setAccessibleName(text);
 }
 
+/// A disk may be connected again. The next attempt is up to an hour away, and until then the page
+/// would go on asking for it.
+void resumeAutoBackup()
+{
+    auto& storage = CloudStorage::shared();
+    if (storage.isAvailable() && storage.isAutoBackupLate())
+        GlobalQueue::post(
+            [&storage] { storage.autoBackupIfNeeded(CloudStorage::AutoBackup::WhenDue); });
+}
+
 /// Keeps the identity of the chosen one.
 QComboBox* makeList(
     const QList<RestoreChoice::Item>& items, const std::shared_ptr<QString>& identity)
@@ -112,7 +122,10 @@ void PreferencesDataViewController::setupUI()
     for (const auto& state : { cloud.isAvailable(), cloud.isWritable() })
         state.asObservable()
             .skip(1)
-            .bind([this](bool) { refreshControls(); })
+            .bind([this](bool) {
+                refreshControls();
+                resumeAutoBackup();
+            })
             .disposedBy(disposeBag);
     connect(&m_nextLook, &QTimer::timeout, this, [this] {
         CloudFolder::shared().look();
@@ -126,6 +139,7 @@ void PreferencesDataViewController::setupUI()
 void PreferencesDataViewController::viewWillAppear()
 {
     refreshControls();
+    resumeAutoBackup();
     CloudFolder::shared().look();
     lookForLastBackup();
     m_nextLook.start(timeBetweenLooks);

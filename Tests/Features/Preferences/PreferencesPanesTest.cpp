@@ -550,6 +550,14 @@ private Q_SLOTS:
             notifications.click(notifications.posted().first().identifier);
             return shell.shown.contains("data");
         }));
+
+        // The automatic backup has waited for the folder.
+        storage.setLastBackupAt(QDateTime::currentDateTime().addDays(-4));
+        Files::move(cloud, m_container.path("unplugged"));
+        pane.view()->show();
+        QTRY_VERIFY(!storage.isAvailable());
+        Files::move(m_container.path("unplugged"), cloud);
+        QTRY_VERIFY(!storage.isAutoBackupLate());
     }
 
     void logsAreExported()
