@@ -469,6 +469,8 @@ private Q_SLOTS:
         automatic.click();
         QTRY_VERIFY(storage.lastBackupAt());
         QVERIFY(automatic.isChecked());
+        // The one after a restore would back up what is changed here.
+        storage.setAutoBackupEnabled(false);
 
         const auto restore
             = [&](const QString& answer, const std::function<void(QWidget&)>& fill = {}) {
@@ -501,6 +503,7 @@ private Q_SLOTS:
         QTRY_VERIFY(m_alerts.asked().last().detail.endsWith("请再恢复一次。"));
 
         // What the restore has replaced lies on this computer.
+        storage.setAutoBackupEnabled(true);
         Files::move(cloud, m_container.path("unplugged"));
         QTRY_VERIFY(
             shows(pane, "找不到文件夹「" + cloud + "」。请重新连接它，或选择另一个文件夹。"));
