@@ -95,10 +95,12 @@ void followKeys(quint32 closed, int looks = 50)
         if (!display || windowOfRequest != closed)
             return;
         const auto window = display->activeWindow();
-        if (window != 0 && window != closed)
+        const bool isNext = window != 0 && window != closed;
+        if (isNext)
             windowOfRequest = window;
-        else if (looks > 0)
-            followKeys(closed, looks - 1);
+        // Under Xfce the desktop has them for a moment in between.
+        if (looks > 0 && (!isNext || display->isDesktop(window)))
+            followKeys(windowOfRequest, looks - 1);
     });
 }
 
