@@ -17,6 +17,8 @@
 #include <QScrollBar>
 #include <QWindow>
 
+using namespace std::chrono_literals;
+
 namespace {
 
 constexpr QSize normalSize(1000, 600);
@@ -211,16 +213,27 @@ void MainWindowController::followScreen()
 void MainWindowController::followRoom()
 {
     const auto size = m_window.size();
-    const auto states = m_window.windowState();
     limitToScreen();
     const auto fitting
         = size.boundedTo(m_window.screen()->availableSize()).expandedTo(m_window.minimumSize());
     // What still fits stays where the user has put it.
     if (size == fitting)
         return;
-    if (!(states & Qt::WindowMaximized))
+    if (!m_window.isMaximized())
         return fitOntoScreen();
-    // Some window managers leave it as it was, because of the limits that it had until now.
+    // A maximised one is fitted by the window manager. Who maximises it anew raises it above the
+    // window in use.
+    constexpr auto enoughForWindowManagers = 1s;
+    QTimer::singleShot(enoughForWindowManagers, this, &MainWindowController::maximizeAnew);
+}
+
+void MainWindowController::maximizeAnew()
+{
+    const auto states = m_window.windowState();
+    const auto size = m_window.size();
+    if (!(states & Qt::WindowMaximized)
+        || size == size.boundedTo(m_window.screen()->availableSize()))
+        return;
     m_window.setWindowState(states & ~Qt::WindowMaximized);
     m_window.setWindowState(states);
 }

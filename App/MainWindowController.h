@@ -38,6 +38,8 @@ private:
     void followScreen();
     /// The resolution can change, and panels come and go.
     void followRoom();
+    /// Some window managers leave it as it was, because of the limits that it had until then.
+    void maximizeAnew();
 
     MainTabViewController m_tabViewController;
     QMainWindow m_window;
