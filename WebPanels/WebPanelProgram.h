@@ -14,7 +14,9 @@ class WebPanelWindow;
 /// Shows the panels that the application asks for, until it closes the connection.
 class WebPanelProgram {
 public:
-    WebPanelProgram(FileDescriptor socket, QWebEngineProfile& profile);
+    enum class Storage { Kept, Forgotten };
+
+    WebPanelProgram(FileDescriptor socket, Storage storage);
     ~WebPanelProgram();
 
 private:
@@ -25,6 +27,7 @@ private:
 
     void receive();
     void handle(const Value& message);
+    QWebEngineProfile& profileIn(const QString& folder);
     void open(qint64 number, const Value& options);
     /// Until this time, or until the user has gone on.
     void awaitKeys(
@@ -34,6 +37,8 @@ private:
     void send(const QString& kind, qint64 panel, Value::Dictionary more = {});
 
     MessageSocket m_socket;
-    QWebEngineProfile& m_profile;
+    const Storage m_storage;
+    /// By their folders.
+    std::map<QString, std::unique_ptr<QWebEngineProfile>> m_profiles;
     std::map<qint64, Panel> m_panels;
 };

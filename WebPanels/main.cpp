@@ -1,5 +1,4 @@
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/Files/ContainerFolder.h"
 #include "Platform/Base/Processes/OrdinaryUser.h"
 #include "Platform/Base/Web/DesktopProxy.h"
 #include "Platform/Desktop/Input/CancelledWord.h"
@@ -16,7 +15,6 @@
 #include <QLocale>
 #include <QLoggingCategory>
 #include <QTranslator>
-#include <QWebEngineProfile>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -40,19 +38,6 @@ void followNetworkSettings()
 {
     if (const auto proxy = desktopProxy("https://example.com"))
         qputenv(proxy->startsWith("socks") ? "SOCKS_SERVER" : "all_proxy", *proxy);
-}
-
-/// Cookies and stored data are kept for all panels together, but nothing for root, whose folder
-/// the engine can't write to.
-std::unique_ptr<QWebEngineProfile> makeProfile(bool isKept)
-{
-    if (!isKept)
-        return std::make_unique<QWebEngineProfile>();
-    const auto folder = containerFolder() + "/WebPanels";
-    auto profile = std::make_unique<QWebEngineProfile>("panels");
-    profile->setPersistentStoragePath(folder);
-    profile->setCachePath(folder + "/Cache");
-    return profile;
 }
 
 /// A page opens a file for each of its pictures. With the usual 1024 the engine ends it.
@@ -100,7 +85,9 @@ int main(int argc, char** argv)
     // The engine's sandbox doesn't work for root. The display and the bundle have been read.
     const auto isRoot = geteuid() == 0;
     becomeOrdinaryUser();
-    const auto profile = makeProfile(!isRoot);
-    WebPanelProgram program(FileDescriptor(STDIN_FILENO), *profile);
+    using Storage = WebPanelProgram::Storage;
+    // It couldn't write to root's folder.
+    WebPanelProgram program(
+        FileDescriptor(STDIN_FILENO), isRoot ? Storage::Forgotten : Storage::Kept);
     return application.exec();
 }

@@ -45,6 +45,10 @@ QString AppPaths::pluginSecretsFile(const QString& pluginId)
 {
     return folder("PluginSecrets") + '/' + folderName(pluginId) + ".json";
 }
+QString AppPaths::pluginPagesDirectory(const QString& pluginId)
+{
+    return folder("PluginPages/" + folderName(pluginId));
+}
 bool AppPaths::isFolderName(const QString& pluginId)
 {
     return !pluginId.isEmpty() && pluginId != "." && pluginId != ".."

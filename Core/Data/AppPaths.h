@@ -20,6 +20,8 @@ bool hasPluginData(const QString& pluginId);
 /// Holds what people type into the password fields of the plugin's settings. It lies apart from its
 /// data, since backups copy those.
 QString pluginSecretsFile(const QString& pluginId);
+/// What its web pages keep, such as logins. No backup copies it.
+QString pluginPagesDirectory(const QString& pluginId);
 /// Can a folder be called like this plugin?
 bool isFolderName(const QString& pluginId);
 /// For files that no other user may read or plant.

@@ -174,6 +174,11 @@ void PluginManager::deleteData(const QString& id)
     } catch (const AppError& error) {
         Log::error("[PluginManager] Failed to remove the passwords of ", id, ": ", error);
     }
+    try {
+        Files::remove(AppPaths::pluginPagesDirectory(id));
+    } catch (const AppError& error) {
+        Log::error("[PluginManager] Failed to remove what pages of ", id, " have kept: ", error);
+    }
     deleteDataFolder(id);
 }
 

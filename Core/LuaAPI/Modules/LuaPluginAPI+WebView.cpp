@@ -1,3 +1,4 @@
+#include "Core/Data/AppPaths.h"
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PluginCallback.h"
@@ -40,7 +41,7 @@ HandleRegistry<OpenWebView>& openWebViews()
     return *registry;
 }
 
-WebPanels::Options readOptions(const LuaOptions& options)
+WebPanels::Options readOptions(const LuaOptions& options, const QString& pluginId)
 {
     const WebPanels::Options usual;
     return {
@@ -53,6 +54,7 @@ WebPanels::Options readOptions(const LuaOptions& options)
         .isClosable = options.boolean("closable").value_or(true),
         .url = options.text("url"),
         .html = options.text("html"),
+        .storage = AppPaths::pluginPagesDirectory(pluginId),
     };
 }
 
@@ -73,7 +75,7 @@ LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
         return LuaResult::failure("Missing opts argument");
     if (openWebViews().isFull(api))
         return openWebViews().limitFailure();
-    const auto id = WebPages::shared().open(readOptions(options));
+    const auto id = WebPages::shared().open(readOptions(options, api.pluginId()));
     const auto handle
         = openWebViews().add({ api.number(), id, api.queue() }, std::make_shared<OpenWebView>(id));
     api.addRunEnding([plugin = api.number(), id] { openWebViews().stop(plugin, id); });

@@ -228,6 +228,7 @@ public:
             { { "width", options.width }, { "height", options.height },
                 { "x", Value::orNull(options.x) }, { "y", Value::orNull(options.y) },
                 { "isResizable", options.isResizable }, { "isClosable", options.isClosable },
+                { WebPanelMessage::storage, options.storage },
                 { WebPanelMessage::requested, requested } });
         auto panel = std::make_unique<RemotePanel>(program, number);
         if (options.url && isAddress(*options.url))

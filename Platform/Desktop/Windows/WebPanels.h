@@ -25,6 +25,9 @@ public:
         /// The address comes before the HTML text; without both the page is empty.
         std::optional<QString> url = {};
         std::optional<QString> html = {};
+        /// The folder for what its pages keep. Panels with another one don't see it, and without
+        /// one nothing is kept.
+        QString storage = {};
     };
     struct Events {
         std::function<void()> opened;

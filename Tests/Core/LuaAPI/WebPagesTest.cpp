@@ -1,4 +1,5 @@
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/Files.h"
 #include "Tests/Support/LuaCases.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PermissionAnswers.h"
@@ -125,6 +126,26 @@ private Q_SLOTS:
         QVERIFY(needed < hangingTime);
         QCOMPARE(
             m_sandbox->result("return page:eval('document.body.innerText.length')"), "\"499999\"");
+    }
+
+    /// All pages in files belong to one site.
+    void whatPagesKeepBelongsToTheirPlugin()
+    {
+        const QTemporaryDir folder;
+        QFile::setPermissions(folder.path(), QFile::Permissions(0x7055));
+        Files::createFile(folder.filePath("page.html"), "");
+        Files::createFile(folder.filePath("plugin.json"),
+            R"({ "id": "org.example.other", "name": "Other", "version": "1.0" })");
+        PluginSandbox other(PluginSandbox::Plugin {
+            .folder = folder.path(), .permissions = { { "webview" } } });
+        const auto notes = [&](const QString& change) {
+            return "page = app.webview.open { url = 'file://" + folder.path()
+                + "/page.html' } return page:eval(\"localStorage.notes" + change + "\")";
+        };
+        QCOMPARE(m_sandbox->result(notes(" = 'mine'")), "\"mine\"");
+        QCOMPARE(other.result(notes(" || 'none'")), "\"none\"");
+        QCOMPARE(m_sandbox->result(notes("")), "\"mine\"");
+        other.api().runCleanupHandlers();
     }
 
     /// Under the limit that desktops set for files in use.
