@@ -35,6 +35,12 @@ std::optional<double> finiteNumber(const Value& value)
     return number && std::isfinite(*number) ? number : std::nullopt;
 }
 
+/// What came from the plugin stays as it is.
+QString typedText(const QLineEdit& field)
+{
+    return field.isModified() ? PlainText::onOneLine(field.text()) : field.text();
+}
+
 /// Lies in a widget of its own.
 QHBoxLayout* makeRow()
 {
@@ -223,7 +229,7 @@ public:
     {
     }
 
-    std::optional<Value> value() const override { return m_text->text(); }
+    std::optional<Value> value() const override { return typedText(*m_text); }
     void setValue(const Value& value) override
     {
         if (const auto text = writtenText(value))
@@ -249,6 +255,9 @@ public:
     {
         m_text->setEchoMode(QLineEdit::Password);
     }
+
+    /// A key may have several lines.
+    std::optional<Value> value() const override { return m_text->text(); }
 };
 
 /// Like a secure field, but it never shows that it is loading.
@@ -491,7 +500,7 @@ public:
     }
 
     /// Nobody who reads the answer knows what a typed "~" means.
-    std::optional<Value> value() const override { return expandingTilde(m_path->text()); }
+    std::optional<Value> value() const override { return expandingTilde(typedText(*m_path)); }
     void setValue(const Value& value) override
     {
         if (const auto path = value.text())

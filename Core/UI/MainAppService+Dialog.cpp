@@ -125,8 +125,11 @@ std::optional<QString> MainAppService::showInputDialog(
         field->setEchoMode(secure ? QLineEdit::Password : QLineEdit::Normal);
         field->setFixedSize(accessoryWidth, 28);
         field->selectAll();
-        QObject::connect(field, &QLineEdit::textChanged, field,
-            [entered](const QString& text) { *entered = text; });
+        QObject::connect(
+            field, &QLineEdit::textChanged, field, [entered, secure](const QString& text) {
+                // A key may have several lines.
+                *entered = secure ? text : PlainText::onOneLine(text);
+            });
         return field;
     };
     return isConfirmed(title, message, accessory) ? std::optional(*entered) : std::nullopt;

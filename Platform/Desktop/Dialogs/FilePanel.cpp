@@ -215,7 +215,7 @@ protected:
         // What answered a moment ago is only slow. What didn't may have come back.
         const auto longestLook = m_silentPlace.isEmpty() ? 5s : 1s;
         m_silentPlace.clear();
-        if (!answers(nameField()->text(), longestLook)) {
+        if (!answers(typedText(), longestLook)) {
             return refuse(
                 FileError::fromSystem(FileError::Access::Reading, ETIMEDOUT, m_silentPlace).text());
         }
@@ -239,7 +239,7 @@ protected:
         } else if (const auto problem = problemWith(paths)) {
             return refuse(*problem);
         }
-        const bool isWayUp = nameField()->text() == "..";
+        const bool isWayUp = typedText() == "..";
         if ((fileMode() != Directory || isWayUp) && QFileInfo(paths.first()).isDir()) {
             if (selectedRows().isEmpty())
                 nameField()->setText({});
@@ -329,7 +329,7 @@ private:
         for (const auto& row : selectedRows())
             paths.append(model()->filePath(row));
         // Without a name the folder that is shown is meant.
-        const auto typed = nameField()->text();
+        const auto typed = typedText();
         if (paths.isEmpty() && (fileMode() == Directory || !typed.isEmpty())) {
             for (const auto& name : typedNames(typed))
                 paths.append(pathOf(name));
@@ -431,7 +431,7 @@ private:
         const QFileInfo file(path);
         if (m_patterns.isEmpty() || file.isDir() || QDir::match(m_patterns, file.fileName()))
             return;
-        nameField()->setText(nameField()->text() + '.' + defaultSuffix());
+        nameField()->setText(typedText() + '.' + defaultSuffix());
     }
 
     void showOnlyFolders()
@@ -453,6 +453,8 @@ private:
     QFileSystemModel* model() const { return findChild<QFileSystemModel*>(); }
 
     QLineEdit* nameField() const { return findChild<QLineEdit*>("fileNameEdit"); }
+
+    QString typedText() const { return PlainText::onOneLine(nameField()->text()); }
 
     /// The list and the table, of which one is shown.
     QList<QAbstractItemView*> fileViews() const

@@ -33,6 +33,13 @@ QString PlainText::name(const QString& text)
     return shortened(text.simplified(), longestName);
 }
 
+QString PlainText::onOneLine(const QString& text)
+{
+    static const QRegularExpression breaks(QStringLiteral("\\s*[\\r\\n\\x{2028}\\x{2029}]\\s*"));
+    return text.contains(breaks) ? QString(text).replace(breaks, QStringLiteral(" ")).trimmed()
+                                 : text;
+}
+
 bool PlainText::isRightToLeft(QString message)
 {
     // English quotes, Chinese ones and plain ones.

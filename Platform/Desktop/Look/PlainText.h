@@ -24,6 +24,10 @@ QString shortened(const QString& text, qsizetype length);
 /// as the permissions that somebody has to agree to.
 QString name(const QString& text);
 
+/// What people see of a text in a field with one line: the line breaks that were pasted along look
+/// like spaces there, and those at its end like nothing.
+QString onOneLine(const QString& text);
+
 /// Does a message read from right to left? Its own words decide that, not the names in its quotes:
 /// a Hebrew one at the start would turn the sentence around.
 bool isRightToLeft(QString message);

@@ -139,6 +139,11 @@ private Q_SLOTS:
         QTest::newRow("copied with quotation marks")
             << FilePanel::Kind::OpenFile << "\"photo.jpeg\"" << QStringList { "photo.jpeg" }
             << false;
+        QTest::newRow("copied with a line break") << FilePanel::Kind::OpenFile << "photo.jpeg\n"
+                                                  << QStringList { "photo.jpeg" } << false;
+        QTest::newRow("a new file with the line breaks of a copied title")
+            << FilePanel::Kind::SaveFile << "Two\r\nlines\n"
+            << QStringList { "Two lines.jpg" } << false;
         QTest::newRow("the tilde of a Chinese input method")
             << FilePanel::Kind::OpenFile
             << "～/" + QDir::home().relativeFilePath(m_folder.filePath("photo.jpeg"))

@@ -17,7 +17,6 @@
 #include <QLineEdit>
 #include <QMouseEvent>
 #include <QPushButton>
-#include <QRegularExpression>
 #include <QScrollArea>
 #include <QStackedWidget>
 #include <QStyleOptionFrame>
@@ -45,13 +44,6 @@ ShownTab& shownTab()
 {
     static ShownTab tab;
     return tab;
-}
-
-/// Pasted line breaks look like spaces in the field, but would break the line in menus.
-QString onOneLine(QString text)
-{
-    static const QRegularExpression breaks(QStringLiteral("\\s*[\\r\\n\\x{2028}\\x{2029}]\\s*"));
-    return text.replace(breaks, QStringLiteral(" "));
 }
 
 /// A path to be read. One that is too long loses its middle, except while it can be copied. A click
@@ -220,7 +212,7 @@ QWidget* BaseInspectorView::makeTitleField()
     field->setText(displayTitle(opened));
     const auto lastTitle = std::make_shared<QString>(opened.title);
     connect(field, &QLineEdit::textEdited, this, [this, opened, lastTitle](const QString& typed) {
-        const auto text = onOneLine(typed);
+        const auto text = PlainText::onOneLine(typed);
         if (text.trimmed().isEmpty())
             m_viewModel->update(&MenuItem::title, *lastTitle);
         else if (text == displayTitle(opened))

@@ -304,7 +304,7 @@ void SelectionRules::askForPattern(const QString& text)
     };
     question.ask(&m_page, [this, entered](int button) {
         if (button == 0)
-            addPattern(*entered);
+            addPattern(PlainText::onOneLine(*entered));
     });
 }
 
