@@ -17,13 +17,18 @@ QString localizedPermission(const QString& name)
 
 }
 
+QString LuaPluginAPI::textOfMissing(const QString& permission)
+{
+    return localized(
+        "缺少「%@」插件权限，请在插件管理器中授权后重试", localizedPermission(permission));
+}
+
 std::optional<LuaResult> LuaPluginAPI::checkModuleAccess(
     const QString& permission, std::optional<SystemCapability> capability)
 {
     if (const auto refused = checkPluginConsent(permission)) {
-        return LuaResult::failure(localized("缺少「%@」插件权限，请在插件管理器中授权后重试",
-                                      localizedPermission(*refused)),
-            LuaErrorCode::PermissionDenied, Value());
+        return LuaResult::failure(
+            textOfMissing(*refused), LuaErrorCode::PermissionDenied, Value());
     }
     if (!capability || SystemPermissionChecker::isAuthorized(*capability))
         return std::nullopt;
@@ -47,13 +52,12 @@ std::optional<QString> LuaPluginAPI::checkPluginConsent(const QString& permissio
     const auto definition = PluginPermissionRegistry::permissionNamed(permission);
     if (!definition || definition->level < PluginPermissionLevel::Sensitive)
         return std::nullopt;
-    auto& consents = PluginConsentManager::shared();
-    if (consents.consent(m_currentPlugin->id, permission) == true)
+    if (isAllowed(permission))
         return std::nullopt;
     if (!m_mayAsk)
         return permission;
     if (m_refusedInRun.contains(permission)
-        || consents.isWithdrawn(m_currentPlugin->id, permission)) {
+        || PluginConsentManager::shared().isWithdrawn(m_currentPlugin->id, permission)) {
         rememberRefusal(permission);
         return permission;
     }
@@ -83,14 +87,21 @@ void LuaPluginAPI::rememberRefusal(const QString& permission)
         m_refusedPermissions.insert(permission);
 }
 
+QSet<QString> LuaPluginAPI::permissionsRefusedOutsideRuns() const
+{
+    std::scoped_lock lock(m_endingsMutex);
+    return m_refusedPermissions;
+}
+
+bool LuaPluginAPI::isAllowed(const QString& permission) const
+{
+    return PluginConsentManager::shared().consent(m_currentPlugin->id, permission) == true;
+}
+
 bool LuaPluginAPI::lacksWhatIsAllowed() const
 {
-    std::unique_lock lock(m_endingsMutex);
-    const auto refused = m_refusedPermissions;
-    lock.unlock();
-    return std::ranges::any_of(refused, [this](const QString& permission) {
-        return PluginConsentManager::shared().consent(m_currentPlugin->id, permission) == true;
-    });
+    return std::ranges::any_of(permissionsRefusedOutsideRuns(),
+        [this](const QString& permission) { return isAllowed(permission); });
 }
 
 LuaResult LuaPluginAPI::checkedHTTPResult(const LuaResult& answer)

@@ -69,9 +69,18 @@ void LuaPluginAPI::setCurrentPlugin(const Plugin& plugin)
 LuaError LuaPluginAPI::explained(const LuaError& error) const
 {
     const QString prefix = permissionDeniedPrefix;
-    if (error.reason != LuaError::ExecutionFailed || !error.detail.startsWith(prefix))
+    if (error.reason != LuaError::ExecutionFailed)
         return error;
-    return LuaError::permissionDenied(pluginId(), error.detail.sliced(prefix.size()));
+    if (error.detail.startsWith(prefix))
+        return LuaError::permissionDenied(pluginId(), error.detail.sliced(prefix.size()));
+    // The plugin may lack what it wanted to make in `onLoad`.
+    if (!error.detail.contains("a nil value"))
+        return error;
+    for (const auto& permission : permissionsRefusedOutsideRuns()) {
+        if (!isAllowed(permission))
+            return LuaError::executionFailed(error.detail + "\n\n" + textOfMissing(permission));
+    }
+    return error;
 }
 
 std::optional<LuaError> LuaPluginAPI::interruption() const

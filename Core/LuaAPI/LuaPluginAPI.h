@@ -179,6 +179,9 @@ private:
     /// The refused permission.
     std::optional<QString> checkPluginConsent(const QString& permission);
     void rememberRefusal(const QString& permission);
+    QSet<QString> permissionsRefusedOutsideRuns() const;
+    bool isAllowed(const QString& permission) const;
+    static QString textOfMissing(const QString& permission);
     /// Each menu action may say what is missing, but a timer would do so again and again.
     bool mayTellOf(SystemCapability capability);
 

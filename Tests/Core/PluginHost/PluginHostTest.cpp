@@ -378,6 +378,22 @@ private Q_SLOTS:
         QTRY_COMPARE(plugin.notes().join(' '), notes);
     }
 
+    void aFailureNamesWhatLoadingWasRefused()
+    {
+        const InstalledPlugin plugin("test.pause", R"(
+            function self:onLoad() self.item = app.shell.execute("true") end
+            self:registerHandler("go", function() return self.item.output end))",
+            R"(, "permissions": ["shell"])");
+        PluginConsentManager::shared().setConsent("test.pause", "shell", false);
+        LuaPluginManager host;
+        const auto failure = inBackground([&] {
+            return Outcome<Value>::of([&] {
+                return host.executePlugin("test.pause", "go", {}, {}, "user");
+            }).errorText();
+        });
+        QVERIFY(failure.contains("nil value") && failure.contains("请在插件管理器中授权后重试"));
+    }
+
     void whatGoesOnAfterAnActionDoesNotAskAgain()
     {
         const InstalledPlugin plugin("test.later", R"(
