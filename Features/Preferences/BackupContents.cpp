@@ -115,7 +115,7 @@ BackupContents::BackupContents(QString folder)
     }
     try {
         auto contents = Files::contents(path);
-        m_identity = identityOf(contents);
+        m_identity = QString::fromLatin1(Digest::of(contents).toHex());
         const auto seal = BackupRecord::sealOf(contents);
         m_isDatabaseWhole = seal != BackupRecord::Seal::Broken;
         const auto size = contents.size();
@@ -132,15 +132,13 @@ BackupContents::BackupContents(QString folder)
         m_isDatabaseReadable = database.tableExists("menu_items");
         if (seal == BackupRecord::Seal::Intact)
             m_record = BackupRecord::read(database);
+        // Folders are called like it.
+        if (m_record && AppPaths::isFolderName(m_record->identity))
+            m_identity = m_record->identity;
         m_plugins = pluginFolders(database);
     } catch (const std::exception& error) {
         Log::warning("[CloudStorage] Unreadable database in ", m_folder, ": ", error);
     }
-}
-
-QString BackupContents::identityOf(const QByteArray& database)
-{
-    return QString::fromLatin1(Digest::of(database).toHex());
 }
 
 bool BackupContents::isConflictingDatabase(const QString& file)

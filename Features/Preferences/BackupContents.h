@@ -23,9 +23,9 @@ public:
 
     /// Neither a database nor any other file.
     bool isEmpty() const;
-    /// Every backup has another one. Empty as long as there is no database.
+    /// Every backup has another one, unless it holds the same as the one that it replaces. Empty as
+    /// long as there is no database.
     QString identity() const { return m_identity; }
-    static QString identityOf(const QByteArray& database);
     /// Has the database arrived, and undamaged?
     bool hasMenus() const { return m_isDatabaseWhole && m_isDatabaseReadable; }
     /// A sync program keeps the database of one of two backups under another name.

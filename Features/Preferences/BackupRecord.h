@@ -30,6 +30,9 @@ struct BackupRecord {
     /// Later than that of any backup that was there before. Between two of them the clock may have
     /// been set back.
     QDateTime order {};
+    /// That of the one whose place this one took because it held the same. Other computers know it
+    /// by that.
+    QString identity {};
 
     static Items itemsIn(const QString& backup, const QStringList& folders);
     /// The same, but reads only files of these sizes. No item is listed with what the others get

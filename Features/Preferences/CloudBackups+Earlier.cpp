@@ -102,12 +102,6 @@ bool CloudBackups::setAside(const QString& folder, const QString& identity) cons
     }
 }
 
-void CloudBackups::removeEarlier(const QString& identity) const
-{
-    if (earlierNames().contains(identity))
-        remove(earlierFolders() + '/' + identity);
-}
-
 void CloudBackups::thinOut() const
 {
     try {

@@ -129,18 +129,24 @@ QString CloudBackups::wholeFolder(const Backup& backup) const
 QStringList CloudBackups::replace(const QStringList& old, const QString& newIdentity) const
 {
     const auto separate = separateFolders() + '/' + newIdentity;
-    {
-        const TemporaryItem copy(workingFolder(".copy"));
-        PluginFolder::discard(copy.path);
-        Files::copy(incomingFolder(), copy.path);
-        makeFolder(separateFolders());
+    const bool hasPlace = Files::isTaken(separate);
+    const TemporaryItem copy(workingFolder(".copy"));
+    PluginFolder::discard(copy.path);
+    Files::copy(incomingFolder(), copy.path);
+    makeFolder(separateFolders());
+    if (!hasPlace)
         Files::move(copy.path, separate);
-    }
     try {
         putInDocuments(incomingFolder());
     } catch (...) {
-        remove(separate);
+        if (!hasPlace)
+            remove(separate);
         throw;
+    }
+    // Whatever interrupts this, the new one lies in `Documents`.
+    if (hasPlace) {
+        remove(separate);
+        Files::move(copy.path, separate);
     }
     QStringList replaced;
     for (const auto& name : separateNames()) {

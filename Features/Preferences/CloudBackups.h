@@ -13,8 +13,9 @@
 ///
 /// `Documents` holds the one that was made last. A sync program brings its files one by one, and
 /// mixes those of two computers. So each backup also lies in a folder of its own, below `Backups`.
-/// Nobody changes anything in there. A computer that makes a new one moves its old one to
-/// `Earlier`, where it waits for users who want it back, and leaves those of others alone.
+/// Nobody else changes anything in there. A computer that makes a new one moves its old one to
+/// `Earlier`, where it waits for users who want it back, and leaves those of others alone. One that
+/// holds the same takes the place of the old one.
 class CloudBackups {
 public:
     struct Backup {
@@ -54,10 +55,9 @@ public:
     /// For a new backup earlier ones go, if that makes room enough.
     void makeRoom(qint64 size) const;
     /// Adds the one in the incoming folder, and sets the old ones aside. Answers those that were
-    /// there. Whatever interrupts it, these or the new one are whole.
+    /// there. One with the same identity gives way. Whatever interrupts it, these or the new one
+    /// are whole.
     QStringList replace(const QStringList& old, const QString& newIdentity) const;
-    /// For a replaced one that holds the same as the new one.
-    void removeEarlier(const QString& identity) const;
     /// Has it arrived whole in its own folder? Also among the earlier ones.
     bool isWhole(const QString& identity) const;
     bool isWholeInDocuments(const QString& identity) const;

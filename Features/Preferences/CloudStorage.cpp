@@ -98,9 +98,21 @@ struct NewBackup {
     QString identity;
 };
 
+/// That of this computer's last backup in the folder, if nothing has changed since: those who have
+/// restored it go on knowing it.
+QString identityToKeep(const QList<CloudBackups::Backup>& present, const QString& configuration)
+{
+    const auto last = LastBackup::stored();
+    const bool isThere = std::ranges::find(present, last.identity, &CloudBackups::Backup::identity)
+        != present.end();
+    return isThere && last.own.contains(last.identity) && last.configuration == configuration
+        ? last.identity
+        : QString();
+}
+
 /// Copies all that belongs to a backup into the folder, the database by way of this computer.
 NewBackup collect(const QString& staging, const QString& folder, const QDateTime& order,
-    const CloudStorage::Progress& progress, const CloudTransfer& transfer)
+    QString identity, const CloudStorage::Progress& progress, const CloudTransfer& transfer)
 {
     const auto databaseName = BackupContents::databaseName();
     const auto snapshot = staging + '/' + databaseName;
@@ -123,12 +135,17 @@ NewBackup collect(const QString& staging, const QString& folder, const QDateTime
         stage(item);
         copyDatabasesInUse(item, folder + '/' + nameOf(item));
     }
+    // The copies may already hold a change that was made meanwhile.
+    if (!identity.isEmpty()
+        && LastBackup::stored().configuration
+            != configurationDigest(BackupContents::localFolders()))
+        identity.clear();
     const BackupRecord record { SystemInformation::hostName(), QDateTime::currentDateTime(),
-        BackupRecord::itemsIn(folder, names), order };
+        BackupRecord::itemsIn(folder, names), order, identity };
     record.store(snapshot);
     stage(snapshot);
 
-    return { names, record, BackupContents::identityOf(Files::contents(snapshot)) };
+    return { names, record, BackupContents(staging).identity() };
 }
 
 }
@@ -333,18 +350,18 @@ void CloudStorage::makeBackup(
     Files::makeSingleFolder(staging.path);
     const auto present = backups.all();
     const auto order = present.isEmpty() ? QDateTime() : present.first().order.addMSecs(1);
-    const auto backup = collect(staging.path, incoming.path, order, progress, transfer);
+    const auto backup = collect(staging.path, incoming.path, order,
+        identityToKeep(present, configuration), progress, transfer);
     {
         const auto turn = backups.takeTurn(m_times.limit);
         transfer.requireWaiter();
         auto last = LastBackup::stored();
+        last.own.removeOne(backup.identity);
         const auto old = last.own;
         // A kill must not leave one that nobody has made.
         last.own.append(backup.identity);
         last.store();
         const auto replaced = backups.replace(old, backup.identity);
-        if (replaced.contains(last.identity) && last.configuration == configuration)
-            backups.removeEarlier(last.identity);
         waitForDisk(folder);
         transfer.requireWaiter();
         last.own.removeIf([&](const QString& identity) { return replaced.contains(identity); });

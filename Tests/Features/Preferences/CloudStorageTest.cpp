@@ -470,12 +470,12 @@ return Tool
     void protectedFoldersLeaveNothing()
     {
         startAnew();
-        mark("old");
         const auto folder = AppPaths::pluginDataDirectory() + "/protected";
         Files::makeFolder(folder);
         Files::createFile(folder + "/file", "");
         Files::setPermissions(folder, 0500);
-        for (int round = 0; round < 2; ++round) {
+        for (const auto* menus : { "old", "new", "new" }) {
+            mark(menus);
             QCOMPARE(backup(), "");
             QCOMPARE(restore(), "");
         }
@@ -680,6 +680,17 @@ return Tool
         QCOMPARE(
             Files::list(container()), QStringList({ ".lock", "Backups", "Documents", "Earlier" }));
         QCOMPARE(Files::list(separate()).size(), 1);
+
+        // One of the same menus takes the place of the old one.
+        call = 0;
+        do {
+            disk.callsUntilFailure = ++call;
+            backup();
+            hasFailed = disk.repair();
+            QCOMPARE(restore(), "");
+            QCOMPARE(marks(), all("old"));
+        } while (hasFailed);
+        QCOMPARE(Files::list(separate()).size(), 1);
         disk.canExchange = true;
         PluginFolder::discard(container());
     }
@@ -707,6 +718,8 @@ return Tool
         switchTo("A");
         QCOMPARE(backup(), "");
         switchTo("new one");
+        QVERIFY(m_storage.isPresent(present().first()));
+        QVERIFY(!m_storage.isLastBackupGone());
         QCOMPARE(restore(), "");
         theirs = m_storage.restorableBackups().first();
         const auto mine = replaced();
