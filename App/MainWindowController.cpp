@@ -216,8 +216,8 @@ void MainWindowController::followRoom()
     limitToScreen();
     const auto fitting
         = size.boundedTo(m_window.screen()->availableSize()).expandedTo(m_window.minimumSize());
-    // What still fits stays where the user has put it.
-    if (size == fitting)
+    // What still fits stays where the user has put it. In full screen it has no use for that room.
+    if (size == fitting || m_window.isFullScreen())
         return;
     if (!m_window.isMaximized())
         return fitOntoScreen();

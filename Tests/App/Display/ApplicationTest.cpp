@@ -122,8 +122,22 @@ private Q_SLOTS:
         QVERIFY(!Preferences::launchAtLogin.value(preferences));
     }
 
+    void itsWindowFitsOntoASmallerScreen_data()
+    {
+        QTest::addColumn<int>("state");
+        QTest::addColumn<int>("lowest");
+        QTest::addColumn<int>("highest");
+        QTest::newRow("normal") << int(Qt::WindowNoState) << 1 << 599;
+        QTest::newRow("maximised") << int(Qt::WindowMaximized) << 1 << 599;
+        QTest::newRow("full screen") << int(Qt::WindowFullScreen) << 600 << 600;
+    }
+
     void itsWindowFitsOntoASmallerScreen()
     {
+        QFETCH(int, state);
+        QFETCH(int, lowest);
+        QFETCH(int, highest);
+        UserDefaults::standard().setValue("MainWindowStates", state);
         const Program program(*m_container);
         QTRY_VERIFY(program.showsWindow());
 
@@ -138,7 +152,8 @@ private Q_SLOTS:
                 "getwindowgeometry", "--shell" });
             return QString(geometry).section("HEIGHT=", 1).section('\n', 0, 0).toInt();
         };
-        QTRY_VERIFY2(height() > 0 && height() < 600, qPrintable(QString::number(height())));
+        QTRY_VERIFY2(
+            height() >= lowest && height() <= highest, qPrintable(QString::number(height())));
     }
 
     void copiesBeforeTheNextEarlyClickDeletes()
