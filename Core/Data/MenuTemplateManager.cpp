@@ -59,13 +59,18 @@ MenuTemplateManager::Templates MenuTemplateManager::fetchPlugin(const QString& p
 void MenuTemplateManager::replacePluginTemplates(
     SQLite::Database& database, const QString& pluginId, const Templates& templates)
 {
-    QHash<QString, std::optional<qint64>> earlierIds;
-    for (const auto& earlier : Sql::records<MenuTemplate>(Sql::statement(
+    QHash<QString, std::shared_ptr<MenuTemplate>> earlier;
+    for (const auto& menuTemplate : Sql::records<MenuTemplate>(Sql::statement(
              database, "SELECT * FROM menu_templates WHERE plugin_id = ?", pluginId)))
-        earlierIds.insert(earlier->pluginMenuId.value_or(QString()), earlier->id);
+        earlier.insert(menuTemplate->pluginMenuId.value_or(QString()), menuTemplate);
     Sql::execute(database, "DELETE FROM menu_templates WHERE plugin_id = ?", pluginId);
     for (const auto& menuTemplate : templates) {
-        menuTemplate->id = earlierIds.take(*menuTemplate->pluginMenuId);
+        if (const auto known = earlier.take(*menuTemplate->pluginMenuId)) {
+            menuTemplate->id = known->id;
+            // Backups of the same menus would differ by them.
+            menuTemplate->createdAt = known->createdAt;
+            menuTemplate->updatedAt = known->updatedAt;
+        }
         menuTemplate->insert(database);
     }
 }

@@ -21,8 +21,8 @@ public:
     Templates fetch(const QString& category) const;
     Templates fetchPlugin(const QString& pluginId) const;
 
-    /// Part of the caller's transaction. An entry that the plugin had before keeps its id, by which
-    /// its menu items find it.
+    /// Part of the caller's transaction. An entry that the plugin had before keeps its times and
+    /// its id, by which its menu items find it.
     static void replacePluginTemplates(
         SQLite::Database& database, const QString& pluginId, const Templates& templates);
     void remove(qint64 id);

@@ -25,6 +25,7 @@
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Platform/Base/Session/UserDefaults.h"
+#include "Platform/Base/Values/Json.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSource.h"
@@ -795,6 +796,32 @@ return Tool
         QCOMPARE(present(), QStringList(LastBackup::stored().identity));
         QVERIFY(earlier().contains(good));
         m_storage.setAutoBackupEnabled(false);
+    }
+
+    /// A restore gives the menus of plugins their titles in the language of this computer.
+    void menusFromAnotherLanguageAreKeptOnce()
+    {
+        startAnew();
+        PluginFolder::discard(m_container.path("Replaced"));
+        PluginSource source;
+        Files::makeFolder(source.folder() + "/locales");
+        source.write("locales/zh-Hans.json", R"({"go": "走"})");
+        source.set("menus", Json::parse(QByteArray(R"([{ "id": "go", "title": "{{go}}" }])")));
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        AppDatabase::shared().write([](SQLite::Database& database) {
+            database.exec("UPDATE menu_templates SET title = 'Go' WHERE title = '走'");
+        });
+        QCOMPARE(backup(), "");
+        const auto theirs = present().first();
+        inBackground([] { PluginManager::shared().syncWithFilesystem(); });
+        mark("mine");
+        for (int round = 0; round < 2; ++round) {
+            QCOMPARE(restore(Missing::Refused, theirs), "");
+            QCOMPARE(restore(Missing::Refused, replaced()), "");
+            QCOMPARE(marks(), all("mine"));
+            QCOMPARE(m_storage.replacedConfigurations().size(), 1);
+        }
+        inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
     }
 
     void proposesTheNewestBackup()
