@@ -1,8 +1,5 @@
 #include "WebPanels/WebPanelProgram.h"
 
-#include "Platform/Base/Files/ContainerFolder.h"
-#include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/Cbor.h"
@@ -12,7 +9,6 @@
 #include "WebPanels/WebPanelWindow.h"
 
 #include <QCoreApplication>
-#include <QWebEngineProfile>
 
 using namespace std::chrono_literals;
 
@@ -21,34 +17,11 @@ namespace {
 /// The program may have had to start.
 constexpr auto longestStart = 20s;
 
-/// Earlier versions kept it for all plugins together, so that they overwrote it for each other.
-void takeOver(const QString& folder)
-{
-    const auto old = containerFolder() + "/WebPanels";
-    if (!Files::isFolder(old) || !Files::list(folder).isEmpty())
-        return;
-    for (const auto& name : Files::list(old)) {
-        if (name != "Cache")
-            Files::copy(old + '/' + name, folder + '/' + name);
-    }
 }
 
-std::unique_ptr<QWebEngineProfile> makeProfile(const QString& folder)
-{
-    const auto takenOver = Outcome<void>::of([&] { takeOver(folder); });
-    if (!takenOver)
-        Log::warning("[WebPanels] Earlier pages are forgotten: ", takenOver.errorText());
-    auto profile = std::make_unique<QWebEngineProfile>(folder.section('/', -1));
-    profile->setPersistentStoragePath(folder);
-    profile->setCachePath(folder + "/Cache");
-    return profile;
-}
-
-}
-
-WebPanelProgram::WebPanelProgram(FileDescriptor socket, Storage storage)
+WebPanelProgram::WebPanelProgram(FileDescriptor socket, QWebEngineProfile& profile)
     : m_socket(std::move(socket))
-    , m_storage(storage)
+    , m_profile(profile)
 {
     GlobalQueue::post([this] { receive(); });
 }
@@ -91,20 +64,9 @@ void WebPanelProgram::handle(const Value& message)
         close(number);
 }
 
-QWebEngineProfile& WebPanelProgram::profileIn(const QString& folder)
-{
-    auto& profile = m_profiles[folder];
-    if (!profile) {
-        const bool isKept = m_storage == Storage::Kept && !folder.isEmpty();
-        profile = isKept ? makeProfile(folder) : std::make_unique<QWebEngineProfile>();
-    }
-    return *profile;
-}
-
 void WebPanelProgram::open(qint64 number, const Value& options)
 {
-    auto& profile = profileIn(options[WebPanelMessage::storage].text().value_or(QString()));
-    auto* page = new WebPage(&profile, [this, number] { send(WebPanelMessage::loaded, number); });
+    auto* page = new WebPage(&m_profile, [this, number] { send(WebPanelMessage::loaded, number); });
     auto window = std::make_unique<WebPanelWindow>(options, page, [this, number] {
         send(WebPanelMessage::closed, number);
         // The window is still closing.

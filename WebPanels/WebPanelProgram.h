@@ -14,9 +14,7 @@ class WebPanelWindow;
 /// Shows the panels that the application asks for, until it closes the connection.
 class WebPanelProgram {
 public:
-    enum class Storage { Kept, Forgotten };
-
-    WebPanelProgram(FileDescriptor socket, Storage storage);
+    WebPanelProgram(FileDescriptor socket, QWebEngineProfile& profile);
     ~WebPanelProgram();
 
 private:
@@ -27,7 +25,6 @@ private:
 
     void receive();
     void handle(const Value& message);
-    QWebEngineProfile& profileIn(const QString& folder);
     void open(qint64 number, const Value& options);
     /// Until this time, or until the user has gone on.
     void awaitKeys(
@@ -37,8 +34,6 @@ private:
     void send(const QString& kind, qint64 panel, Value::Dictionary more = {});
 
     MessageSocket m_socket;
-    const Storage m_storage;
-    /// By their folders.
-    std::map<QString, std::unique_ptr<QWebEngineProfile>> m_profiles;
+    QWebEngineProfile& m_profile;
     std::map<qint64, Panel> m_panels;
 };

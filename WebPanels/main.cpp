@@ -1,4 +1,7 @@
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/ContainerFolder.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/OrdinaryUser.h"
 #include "Platform/Base/Web/DesktopProxy.h"
 #include "Platform/Desktop/Input/CancelledWord.h"
@@ -15,6 +18,7 @@
 #include <QLocale>
 #include <QLoggingCategory>
 #include <QTranslator>
+#include <QWebEngineProfile>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -40,6 +44,32 @@ void followNetworkSettings()
         qputenv(proxy->startsWith("socks") ? "SOCKS_SERVER" : "all_proxy", *proxy);
 }
 
+/// Earlier versions kept it for all plugins together, so that they overwrote it for each other.
+void takeOver(const QString& folder)
+{
+    const auto old = containerFolder() + "/WebPanels";
+    if (!Files::isFolder(old) || !Files::list(folder).isEmpty())
+        return;
+    for (const auto& name : Files::list(old)) {
+        if (name != "Cache")
+            Files::copy(old + '/' + name, folder + '/' + name);
+    }
+}
+
+/// Keeps cookies and stored data in the folder; nothing without one.
+std::unique_ptr<QWebEngineProfile> makeProfile(const QString& folder)
+{
+    if (folder.isEmpty())
+        return std::make_unique<QWebEngineProfile>();
+    const auto takenOver = Outcome<void>::of([&] { takeOver(folder); });
+    if (!takenOver)
+        Log::warning("[WebPanels] Earlier pages are forgotten: ", takenOver.errorText());
+    auto profile = std::make_unique<QWebEngineProfile>("panels");
+    profile->setPersistentStoragePath(folder);
+    profile->setCachePath(folder + "/Cache");
+    return profile;
+}
+
 /// A page opens a file for each of its pictures. With the usual 1024 the engine ends it.
 void allowManyFiles()
 {
@@ -52,7 +82,8 @@ void allowManyFiles()
 
 }
 
-/// Shows web pages for the application, which is connected to the standard input.
+/// Shows web pages for the application, which is connected to the standard input. The argument is
+/// the folder for what they keep.
 int main(int argc, char** argv)
 {
     allowManyFiles();
@@ -85,9 +116,8 @@ int main(int argc, char** argv)
     // The engine's sandbox doesn't work for root. The display and the bundle have been read.
     const auto isRoot = geteuid() == 0;
     becomeOrdinaryUser();
-    using Storage = WebPanelProgram::Storage;
-    // It couldn't write to root's folder.
-    WebPanelProgram program(
-        FileDescriptor(STDIN_FILENO), isRoot ? Storage::Forgotten : Storage::Kept);
+    // The engine couldn't write to root's folder.
+    const auto profile = makeProfile(isRoot ? QString() : application.arguments().value(1));
+    WebPanelProgram program(FileDescriptor(STDIN_FILENO), *profile);
     return application.exec();
 }

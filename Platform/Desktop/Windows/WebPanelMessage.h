@@ -14,8 +14,6 @@ inline const QString error = QStringLiteral("error");
 /// When the user has last asked for something, on the clock of all programs; 0 when a panel opens by
 /// itself.
 inline const QString requested = QStringLiteral("requested");
-/// The folder for what the page keeps.
-inline const QString storage = QStringLiteral("storage");
 
 // To the panels.
 inline const QString open = QStringLiteral("open");

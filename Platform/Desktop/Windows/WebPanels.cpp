@@ -28,18 +28,21 @@ struct Waiting {
     std::map<qint64, Done> scripts = {};
 };
 
-/// The program with the panels, and the connection to it. It ends when the connection does.
+/// The program with the panels of one plugin, and the connection to it. It ends when the connection
+/// does.
 class Program : public std::enable_shared_from_this<Program> {
 public:
-    static std::shared_ptr<Program> start()
+    static std::shared_ptr<Program> start(const QString& storage)
     {
         int ends[2];
         if (socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
             throw SystemError();
         auto program = std::make_shared<Program>(FileDescriptor(ends[0]));
         FileDescriptor other(ends[1]);
-        ChildProcess::start(
-            { .program = programPath(), .capturesOutput = false, .input = std::move(other) },
+        ChildProcess::start({ .program = programPath(),
+                                .arguments = { storage },
+                                .capturesOutput = false,
+                                .input = std::move(other) },
             [](const ChildProcess::Result& result) {
                 Log::debug("[WebPanels] The program has ended with ", result.exitCode);
             });
@@ -216,10 +219,11 @@ class ProgramPanels : public WebPanels {
 public:
     std::unique_ptr<Panel> open(const Options& options, Events events) override
     {
-        auto program = m_program.lock();
+        auto& running = m_programs[options.storage];
+        auto program = running.lock();
         if (!program || program->hasEnded()) {
-            program = Program::start();
-            m_program = program;
+            program = Program::start(options.storage);
+            running = program;
         }
         const auto number = program->add(std::move(events));
         const qint64 requested
@@ -228,7 +232,6 @@ public:
             { { "width", options.width }, { "height", options.height },
                 { "x", Value::orNull(options.x) }, { "y", Value::orNull(options.y) },
                 { "isResizable", options.isResizable }, { "isClosable", options.isClosable },
-                { WebPanelMessage::storage, options.storage },
                 { WebPanelMessage::requested, requested } });
         auto panel = std::make_unique<RemotePanel>(program, number);
         if (options.url && isAddress(*options.url))
@@ -239,7 +242,8 @@ public:
     }
 
 private:
-    std::weak_ptr<Program> m_program;
+    /// By their storage. The engine holds its files until it ends, also when their plugin has gone.
+    std::map<QString, std::weak_ptr<Program>> m_programs;
 };
 
 }

@@ -1,3 +1,4 @@
+#include "Core/Data/AppPaths.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
 #include "Tests/Support/LuaCases.h"
@@ -145,6 +146,12 @@ private Q_SLOTS:
         QCOMPARE(m_sandbox->result(notes(" = 'mine'")), "\"mine\"");
         QCOMPARE(other.result(notes(" || 'none'")), "\"none\"");
         QCOMPARE(m_sandbox->result(notes("")), "\"mine\"");
+
+        // Uninstalled and installed again, while other pages stay open.
+        QCOMPARE(other.result(notes(" = 'old'")), "\"old\"");
+        other.run("app.webview.closeAll()");
+        Files::remove(AppPaths::pluginPagesDirectory("org.example.other"));
+        QCOMPARE(other.result(notes(" || 'none'")), "\"none\"");
         other.api().runCleanupHandlers();
     }
 
