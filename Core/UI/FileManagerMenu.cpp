@@ -5,10 +5,10 @@
 
 void FileManagerMenu::restart(std::function<void()> ended)
 {
-    if (!FileManagerProgram::shared().isWritingFiles())
+    if (!FileManagerProgram::shared().isAtWork())
         return FileManagerProgram::shared().restart(std::move(ended));
     const Alert question {
-        .message = localized("文件管理器正在复制或移动文件，要重新启动它吗？"),
+        .message = localized("文件管理器还在工作，要重新启动它吗？"),
         .detail = localized("没有完成的文件会残缺不全。"),
         .style = Alert::Style::Warning,
         .buttons = { localized("重新启动"), localized("取消") },

@@ -397,6 +397,28 @@ private Q_SLOTS:
         run("thunar", { "-q" });
     }
 
+    /// As a copy does that has met a file of the same name.
+    void restartHelpsAgainstOneThatAsksSomething()
+    {
+        if (QStandardPaths::findExecutable("thunar").isEmpty())
+            QSKIP("It isn't installed.");
+        QVERIFY(run("gio", { "mime", "inode/directory", "thunar.desktop" }));
+        m_fileManager.start("thunar", { m_files });
+        QVERIFY(activateWindow("files - Thunar"));
+        QVERIFY(!FileManagerProgram::real().isAtWork());
+        DesktopUser::xdotool({ "key", "ctrl+shift+n" });
+        QVERIFY(activateWindow("New Folder"));
+        QVERIFY(FileManagerProgram::real().isAtWork());
+
+        bool hasEnded = false;
+        FileManagerProgram::real().restart([&] { hasEnded = true; });
+
+        QTRY_VERIFY_WITH_TIMEOUT(hasEnded, 30'000);
+        QCOMPARE(m_fileManager.state(), QProcess::NotRunning);
+        QVERIFY(activateWindow("files - Thunar"));
+        run("thunar", { "-q" });
+    }
+
     /// Editors and players open folders, too, and so may a file manager of another desktop.
     void otherProgramsForFoldersAreLeftAlone_data()
     {

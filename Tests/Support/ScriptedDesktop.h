@@ -97,7 +97,7 @@ public:
     bool copySelection() override;
     bool loadsLibraries() override { return hasMenu; }
     bool lacks(const QString&) override { return isOutdated; }
-    bool isWritingFiles() override { return isCopying; }
+    bool isAtWork() override { return isCopying; }
     void restart(std::function<void()> ended) override;
     std::unique_ptr<StatusIcon::Item> show(
         const QIcon& icon, const QString& toolTip, StatusIcon::ClickHandler clicked) override;

@@ -166,12 +166,15 @@ public:
             || processLacks(desktopProcess(*host));
     }
 
-    bool isWritingFiles() override
+    bool isAtWork() override
     {
         QSet<qint64> processes;
         for (const auto& window : DesktopWindows::shared().allWindows()) {
-            if (owns(window))
-                processes.insert(window.process);
+            if (!owns(window))
+                continue;
+            if (window.isModal)
+                return true;
+            processes.insert(window.process);
         }
         if (const auto host = currentHost()) {
             processes.insert(SessionService::process(host->service).value_or(0));
@@ -230,16 +233,18 @@ public:
                 if (process != service)
                     ProcessHandle::signal(ProcessHandle::open(process), SIGTERM);
             }
-            // One that waits for a disk hears nobody, and none can start beside it.
-            if (!quit(entry, processes)) {
-                for (const auto& process : processes)
-                    ProcessHandle::signal(process, SIGKILL);
-            }
-            constexpr auto longestEnd = 5s;
-            waitUntil(longestEnd, [&] {
+            const auto haveEnded = [&] {
                 return std::ranges::all_of(processes,
                     [](const auto& process) { return ProcessHandle::hasEnded(process); });
-            });
+            };
+            constexpr auto longestEnd = 5s;
+            // One that waits for a disk hears nobody, and one that asks something ends only with
+            // the answer. None can start beside them.
+            if (!quit(entry, processes) || !waitUntil(longestEnd, haveEnded)) {
+                for (const auto& process : processes)
+                    ProcessHandle::signal(process, SIGKILL);
+                waitUntil(longestEnd, haveEnded);
+            }
             sessionProcesses.bringBack();
             // The folders are for that process. A copy that came before it would keep its place.
             constexpr auto longestStart = 10s;

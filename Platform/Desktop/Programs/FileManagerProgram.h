@@ -40,8 +40,8 @@ public:
     virtual bool loadsLibraries() = 0;
     /// It has been open since before this library was there, and loads it only at its next start.
     virtual bool lacks(const QString& library) = 0;
-    /// Does it write files now? They would stay incomplete if it ended.
-    virtual bool isWritingFiles() = 0;
+    /// Does it write files now, or ask something? What it is at would stay incomplete if it ended.
+    virtual bool isAtWork() = 0;
     /// Closes its windows and opens those folders again, or the home folder where it can't tell
     /// them. `ended` runs on the main thread, whatever came of it.
     virtual void restart(std::function<void()> ended) = 0;

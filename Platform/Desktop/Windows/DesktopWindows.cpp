@@ -94,6 +94,7 @@ public:
                 .bounds = contents + frame - shadow,
                 .process = process.value_or(statedProcess.value(0)),
                 .isMinimized = state.contains(m_display.atom("_NET_WM_STATE_HIDDEN")),
+                .isModal = state.contains(m_display.atom("_NET_WM_STATE_MODAL")),
             },
             .names = names,
             // GNOME and Cinnamon go on drawing what is minimised or on another workspace.

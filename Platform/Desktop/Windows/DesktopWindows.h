@@ -30,6 +30,8 @@ public:
         /// The id of the application's desktop entry; empty when none fits.
         QString application {};
         bool isMinimized = false;
+        /// Its program waits for an answer.
+        bool isModal = false;
     };
 
     /// What can be seen, from front to back. Nothing when the window manager keeps no list.
