@@ -96,11 +96,11 @@ void followKeys(quint32 closed, int looks = 50)
             return;
         const auto window = display->activeWindow();
         const bool isNext = window != 0 && window != closed;
-        if (isNext)
-            windowOfRequest = window;
         // Under Xfce the desktop has them for a moment in between.
         if (looks > 0 && (!isNext || display->isDesktop(window)))
-            followKeys(windowOfRequest, looks - 1);
+            followKeys(closed, looks - 1);
+        else if (isNext)
+            windowOfRequest = window;
     });
 }
 
