@@ -34,10 +34,12 @@ void showInFolder(const MenuItem& item, const QStringList& made, const QString& 
         else
             Workspace::shared().reveal(made);
     };
-    MainQueue::post([title = displayTitle(item), folder, show] {
+    // The one that tells of the item's end leads there, too.
+    const bool isTold = item.notifyType != NotifyType::none;
+    MainQueue::post([title = displayTitle(item), isTold, folder, show] {
         if (UserRequest::isAwaited(UserRequest::Clock::duration::max()))
             show();
-        else
+        else if (!isTold)
             post({ .title = title,
                      .body = localized("已经放进「%@」，点按可以显示。",
                          folder.section('/', -1, -1, QString::SectionSkipEmpty)) },

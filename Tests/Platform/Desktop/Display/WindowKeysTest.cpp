@@ -1,3 +1,5 @@
+#include "Core/Actions/ResultFolder.h"
+#include "Core/Data/MenuItem.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginConsentQuestion.h"
 #include "Core/UI/InputSimulation.h"
@@ -18,6 +20,7 @@
 #include "Platform/Desktop/Windows/XDisplay.h"
 #include "Tests/Support/DesktopUser.h"
 #include "Tests/Support/Patience.h"
+#include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/Substitute.h"
 #include "Tests/Support/TestContainer.h"
 #include "Tests/Support/UserActs.h"
@@ -30,6 +33,7 @@
 #include <QDBusVariant>
 #include <QDBusVirtualObject>
 #include <QDialog>
+#include <QDir>
 #include <QFile>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -215,6 +219,23 @@ private Q_SLOTS:
         QVERIFY(!UserRequest::isAwaited(slowMachine));
         QTest::keyClick(field.windowHandle(), Qt::Key_Return);
         QVERIFY(UserRequest::isAwaited(slowMachine));
+    }
+
+    void whoHasGoneOnIsToldOnceWhereACopyIs()
+    {
+        RecordingWorkspace workspace;
+        RecordingNotifications notifications;
+        QVERIFY(DesktopUser::activateWindow("letter.txt"));
+        UserRequest::note({});
+        for (const auto& type : { NotifyType::notification, NotifyType::none }) {
+            MenuItem copy(type, ActionType::copyTo);
+            copy.notifyType = type;
+            showInFolder(copy, {}, QDir::tempPath());
+        }
+        // The other one hears it when the copy is finished.
+        QTRY_VERIFY(!notifications.posted().isEmpty());
+        QCOMPARE(notifications.posted().first().title, NotifyType::none);
+        QCOMPARE(workspace.lastCall(), "");
     }
 
     void postedKeysComeAfterTheClickBeforeThem()
