@@ -27,8 +27,7 @@ std::optional<LuaResult> LuaPluginAPI::checkModuleAccess(
     const QString& permission, std::optional<SystemCapability> capability)
 {
     if (const auto refused = checkPluginConsent(permission)) {
-        return LuaResult::failure(
-            textOfMissing(*refused), LuaErrorCode::PermissionDenied, Value());
+        return LuaResult::failure(textOfMissing(*refused), LuaErrorCode::PermissionDenied, Value());
     }
     if (!capability || SystemPermissionChecker::isAuthorized(*capability))
         return std::nullopt;
@@ -83,14 +82,20 @@ void LuaPluginAPI::endQuestions()
 void LuaPluginAPI::rememberRefusal(const QString& permission)
 {
     std::scoped_lock lock(m_endingsMutex);
+    m_refusals.removeOne(permission);
+    m_refusals.prepend(permission);
     if (!m_runEndings)
         m_refusedPermissions.insert(permission);
 }
 
-QSet<QString> LuaPluginAPI::permissionsRefusedOutsideRuns() const
+std::optional<QString> LuaPluginAPI::missingPermission() const
 {
-    std::scoped_lock lock(m_endingsMutex);
-    return m_refusedPermissions;
+    std::unique_lock lock(m_endingsMutex);
+    const auto refusals = m_refusals;
+    lock.unlock();
+    const auto missing = std::ranges::find_if_not(
+        refusals, [this](const QString& permission) { return isAllowed(permission); });
+    return missing == refusals.end() ? std::nullopt : std::optional(*missing);
 }
 
 bool LuaPluginAPI::isAllowed(const QString& permission) const
@@ -100,8 +105,11 @@ bool LuaPluginAPI::isAllowed(const QString& permission) const
 
 bool LuaPluginAPI::lacksWhatIsAllowed() const
 {
-    return std::ranges::any_of(permissionsRefusedOutsideRuns(),
-        [this](const QString& permission) { return isAllowed(permission); });
+    std::unique_lock lock(m_endingsMutex);
+    const auto refused = m_refusedPermissions;
+    lock.unlock();
+    return std::ranges::any_of(
+        refused, [this](const QString& permission) { return isAllowed(permission); });
 }
 
 LuaResult LuaPluginAPI::checkedHTTPResult(const LuaResult& answer)

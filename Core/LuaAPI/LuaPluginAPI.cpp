@@ -13,6 +13,7 @@
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
 #include <atomic>
+#include <QRegularExpression>
 
 namespace {
 
@@ -73,14 +74,12 @@ LuaError LuaPluginAPI::explained(const LuaError& error) const
         return error;
     if (error.detail.startsWith(prefix))
         return LuaError::permissionDenied(pluginId(), error.detail.sliced(prefix.size()));
-    // The plugin may lack what it wanted to make in `onLoad`.
-    if (!error.detail.contains("a nil value"))
+    // It may use what a refused function was to give, perhaps in `onLoad`.
+    static const QRegularExpression nil(R"(\bnil\b)");
+    const auto missing = error.detail.contains(nil) ? missingPermission() : std::nullopt;
+    if (!missing)
         return error;
-    for (const auto& permission : permissionsRefusedOutsideRuns()) {
-        if (!isAllowed(permission))
-            return LuaError::executionFailed(error.detail + "\n\n" + textOfMissing(permission));
-    }
-    return error;
+    return LuaError::executionFailed(error.detail + "\n\n" + textOfMissing(*missing));
 }
 
 std::optional<LuaError> LuaPluginAPI::interruption() const

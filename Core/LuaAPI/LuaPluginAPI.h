@@ -179,7 +179,8 @@ private:
     /// The refused permission.
     std::optional<QString> checkPluginConsent(const QString& permission);
     void rememberRefusal(const QString& permission);
-    QSet<QString> permissionsRefusedOutsideRuns() const;
+    /// The latest for want of which a function has answered nothing.
+    std::optional<QString> missingPermission() const;
     bool isAllowed(const QString& permission) const;
     static QString textOfMissing(const QString& permission);
     /// Each menu action may say what is missing, but a timer would do so again and again.
@@ -215,6 +216,8 @@ private:
     std::vector<std::function<void()>> m_cleanupHandlers;
     /// Nothing while no menu action runs.
     std::optional<std::vector<std::function<void()>>> m_runEndings;
+    /// The latest first.
+    QStringList m_refusals;
     /// Those that no menu action asked for.
     QSet<QString> m_refusedPermissions;
 };

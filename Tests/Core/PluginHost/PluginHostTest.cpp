@@ -378,20 +378,33 @@ private Q_SLOTS:
         QTRY_COMPARE(plugin.notes().join(' '), notes);
     }
 
-    void aFailureNamesWhatLoadingWasRefused()
+    void aFailureNamesWhatWasRefused_data()
     {
-        const InstalledPlugin plugin("test.pause", R"(
+        QTest::addColumn<QString>("code");
+        QTest::newRow("to onLoad") << "return self.item.output";
+        QTest::newRow("to itself") << "return ipairs((app.database.open('notes')))";
+    }
+
+    void aFailureNamesWhatWasRefused()
+    {
+        QFETCH(QString, code);
+        const InstalledPlugin plugin("test.pause",
+            R"(
             function self:onLoad() self.item = app.shell.execute("true") end
-            self:registerHandler("go", function() return self.item.output end))",
-            R"(, "permissions": ["shell"])");
-        PluginConsentManager::shared().setConsent("test.pause", "shell", false);
+            self:registerHandler("go", function() )"
+                + code.toUtf8() + " end)",
+            R"(, "permissions": ["shell", "database"])");
+        for (const auto* permission : { "shell", "database" })
+            PluginConsentManager::shared().setConsent("test.pause", permission, false);
         LuaPluginManager host;
+        if (code.contains("database"))
+            m_alerts.answerNext("拒绝");
         const auto failure = inBackground([&] {
             return Outcome<Value>::of([&] {
                 return host.executePlugin("test.pause", "go", {}, {}, "user");
             }).errorText();
         });
-        QVERIFY(failure.contains("nil value") && failure.contains("请在插件管理器中授权后重试"));
+        QVERIFY(failure.contains(code.contains("database") ? "「数据库」" : "「终端命令」"));
     }
 
     void whatGoesOnAfterAnActionDoesNotAskAgain()
