@@ -2,6 +2,7 @@
 #include "App/Menus/ClipboardLoan.h"
 #include "App/Menus/GlobalContextMenuService.h"
 #include "Core/UI/MenuView.h"
+#include "Platform/Base/Files/FoldersInReach.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
@@ -169,7 +170,8 @@ GlobalContextMenuService::FinderContext GlobalContextMenuService::finderContext(
     }
     if (!selectedPaths.isEmpty())
         return { selectedPaths, folderOf(selectedPaths.first()) };
-    if (!inWindow && place.isFinderFrontmost()) {
+    // Not everybody has such a folder.
+    if (!inWindow && place.isFinderFrontmost() && missingFolders({ desktop }).isEmpty()) {
         Log::debug("[GlobalContextMenu] Empty pasteboard + click outside Finder windows → "
                    "fallback to desktop");
         return { {}, desktop };

@@ -312,6 +312,16 @@ private Q_SLOTS:
         QTRY_COMPARE(session.desktop.passed, QList<QPoint>(2, points[desktopWindow]));
         QVERIFY(session.menus.shown.isEmpty());
 
+        // On GNOME the folder of the desktop may never have been made.
+        session.desktop.passed.clear();
+        session.desktop.selections.remove(desktopWindow);
+        const auto desktop = standardFolder(StandardFolder::Desktop);
+        QVERIFY(QDir().rename(desktop, desktop + " before"));
+        const auto restore = qScopeGuard([&] { QDir().rename(desktop + " before", desktop); });
+        QVERIFY(session.swallows(right, desktopWindow));
+        QTRY_COMPARE(session.desktop.passed, QList<QPoint>(2, points[desktopWindow]));
+        QVERIFY(session.menus.shown.isEmpty());
+
         // It closes tabs and opens folders in new windows.
         session.desktop.passed.clear();
         QVERIFY(session.swallows(middle, folder));
