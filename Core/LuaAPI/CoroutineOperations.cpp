@@ -110,8 +110,7 @@ void runStep(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const V
         PluginLogger::shared().error(api.pluginId(),
             "Task " + QString::number(task->id) + " failed: " + api.explained(error).text());
         task->error = error.text();
-        for (const auto& [name, undo] : task->undos)
-            undo();
+        task->takeBack();
         scheduler.setState(ThreadTaskState::Failed, task->id);
         return finish(api, task);
     }

@@ -15,6 +15,19 @@ QString threadTaskStateText(ThreadTaskState state)
     Q_UNREACHABLE();
 }
 
+void ThreadTask::takeBack()
+{
+    for (const auto& [name, undo] : std::exchange(undos, {}))
+        undo();
+}
+
+void ThreadTask::cancel()
+{
+    // The one that runs goes on until it waits, and may still finish what it has begun.
+    if (std::exchange(state, ThreadTaskState::Cancelled) != ThreadTaskState::Running)
+        takeBack();
+}
+
 std::shared_ptr<ThreadTask> ThreadScheduler::createTask(qint64 coroutineRef)
 {
     auto task = std::make_shared<ThreadTask>(
@@ -41,7 +54,7 @@ bool ThreadScheduler::cancelTask(qint64 id)
     const auto found = task(id);
     if (!found || !found->isActive())
         return false;
-    found->state = ThreadTaskState::Cancelled;
+    found->cancel();
     return true;
 }
 
@@ -52,7 +65,7 @@ std::vector<std::shared_ptr<ThreadTask>> ThreadScheduler::cancelAll()
         if (task->state == ThreadTaskState::Cancelled)
             continue;
         if (task->isActive())
-            task->state = ThreadTaskState::Cancelled;
+            task->cancel();
         ended.push_back(task);
     }
     callWhenIdle();

@@ -17,6 +17,9 @@ struct ThreadTask {
     bool isActive() const { return state <= ThreadTaskState::Suspended; }
     /// Its result can be collected. A plain yield ends a task, although it stays suspended.
     bool hasEnded() const { return isFinished || !isActive(); }
+    void cancel();
+    /// Closes and rolls back what it has only begun.
+    void takeBack();
 
     const qint64 id;
     const qint64 coroutineRef;
@@ -24,7 +27,7 @@ struct ThreadTask {
     /// What the coroutine returned or, with a plain yield, ended with.
     Value result = {};
     QString error = {};
-    /// They take back what it has only begun, should it fail.
+    /// For when it fails or is cancelled.
     std::map<QString, std::function<void()>> undos = {};
     /// No step will follow.
     bool isFinished = false;

@@ -46,7 +46,7 @@ function app.thread.waitAll(tids, timeout) end
 ---@return Failure? failure
 function app.thread.waitAny(tids, timeout) end
 
----Ends a task where it waits. A command or request that it has started goes on.
+---Ends a task where it waits. Its progress panels close, and an open transaction is taken back. A command or request that it has started goes on.
 ---@param tid integer
 ---@return boolean isCancelled `false` when it had ended
 ---@return Failure? failure

@@ -107,6 +107,10 @@ private Q_SLOTS:
                     " app.thread.sleep(1) error('broken') end)");
         QTRY_COMPARE(sandbox.result("return app.thread.activeCount()"), "0");
         QCOMPARE(sandbox.result("return { #db:query('SELECT x FROM t'), db:begin() }"), "[2,true]");
+        sandbox.run("db:rollback() task = app.thread.create(function() db:begin() hasBegun = true"
+                    " app.thread.sleep(60000) end)");
+        QTRY_COMPARE(sandbox.result("return hasBegun"), "true");
+        QCOMPARE(sandbox.result("return { app.thread.cancel(task), db:begin() }"), "[true,true]");
     }
 
     void everyHandleComesWithItsMethods()
