@@ -175,7 +175,12 @@ void PluginManager::deleteData(const QString& id)
         Log::error("[PluginManager] Failed to remove the passwords of ", id, ": ", error);
     }
     try {
-        Files::remove(AppPaths::pluginPagesDirectory(id));
+        // Pages that have just closed go on writing for a moment. No plugin is called like this.
+        const auto pages = AppPaths::pluginPagesDirectory(id);
+        const auto old = pages + '~';
+        PluginFolder::discard(old);
+        Files::move(pages, old);
+        Files::remove(old);
     } catch (const AppError& error) {
         Log::error("[PluginManager] Failed to remove what pages of ", id, " have kept: ", error);
     }

@@ -150,7 +150,9 @@ private Q_SLOTS:
         // Uninstalled and installed again, while other pages stay open.
         QCOMPARE(other.result(notes(" = 'old'")), "\"old\"");
         other.run("app.webview.closeAll()");
-        Files::remove(AppPaths::pluginPagesDirectory("org.example.other"));
+        // Their program may still write there.
+        const auto kept = AppPaths::pluginPagesDirectory("org.example.other");
+        Files::move(kept, kept + '~');
         QCOMPARE(other.result(notes(" || 'none'")), "\"none\"");
         other.api().runCleanupHandlers();
     }
