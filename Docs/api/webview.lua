@@ -5,6 +5,7 @@
 ---A page can't call the plugin; the plugin asks it with `eval`. Nor can it choose files, use `confirm` and `prompt`, print, open windows or save downloads: `app.dialog` and `app.http` do most of that for the plugin.
 ---
 ---The page stays usable while a function of the plugin runs. So a function can also ask it in a loop, with `app.thread.sleep` in between, until `eval` answers a `Failure` because the window is closed. Nothing else of the plugin runs meanwhile.
+---
 ---What a page keeps itself, such as a login or `localStorage`, is seen by no other plugin. It goes with the plugin, and no backup copies it: what people write belongs into a file in `app.context.dataDirectory()`.
 ---@class app.webview
 app.webview = {}

@@ -123,6 +123,12 @@ private Q_SLOTS:
         QTRY_VERIFY(openDialog("Waiting"));
         sandbox.run("isOver = true");
         QTRY_VERIFY(!openDialog("Waiting"));
+
+        sandbox.run("task = app.thread.create(function() app.progress.create { title = 'Unwanted' }"
+                    " app.thread.sleep(60000) end)");
+        QTRY_VERIFY(openDialog("Unwanted"));
+        sandbox.run("app.thread.cancel(task)");
+        QTRY_VERIFY(!openDialog("Unwanted"));
     }
 
     void peopleReadWhyAFormIsNotFilled()
