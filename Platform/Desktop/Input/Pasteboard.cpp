@@ -46,6 +46,16 @@ std::optional<QString> encodedPictureType(const QStringList& offered)
     return type == offered.end() ? std::nullopt : std::optional(*type);
 }
 
+/// Of these Qt makes each itself, under the type's own name or that of the file's ending.
+bool isOfferedWithPictures(const QString& type)
+{
+    static const auto types = QImageWriter::supportedMimeTypes();
+    static const auto endings = QImageWriter::supportedImageFormats();
+    const QString picture = "image/";
+    return type == anyPicture || types.contains(type.toLatin1())
+        || (type.startsWith(picture) && endings.contains(type.sliced(picture.size()).toLatin1()));
+}
+
 bool hasClipboardOwner()
 {
     const auto display = XDisplay::ofApplication();
@@ -145,10 +155,8 @@ public:
         // them are on offer again when the picture itself is put back.
         if (data->hasImage())
             snapshot.image = image();
-        const auto writable = QImageWriter::supportedMimeTypes();
         for (const auto& type : *offered) {
-            const bool isPicture = type == anyPicture || writable.contains(type.toLatin1());
-            if (!(snapshot.image && isPicture))
+            if (!(snapshot.image && isOfferedWithPictures(type)))
                 snapshot.contents.append({ type, data->data(type) });
         }
         return snapshot;

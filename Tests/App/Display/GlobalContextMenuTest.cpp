@@ -123,6 +123,21 @@ private Q_SLOTS:
         QCOMPARE(Pasteboard::shared().image().value_or(QImage()).size(), picture.size());
     }
 
+    /// Programs offer a picture in some twenty formats, and to fetch them all takes seconds.
+    void borrowsTheClipboardWithOnePicture()
+    {
+        QImage picture(3, 2, QImage::Format_RGB32);
+        picture.fill(Qt::red);
+        auto& pasteboard = Pasteboard::shared();
+        pasteboard.restore({ { { "image/tif", "II" }, { "image/pbm", "P4" },
+                                 { "image/svg+xml", "<svg/>" }, { "image/jpeg", "JFIF" } },
+            picture });
+        const auto snapshot = pasteboard.snapshot();
+        QVERIFY(snapshot.image);
+        QCOMPARE(snapshot.contents.size(), 1);
+        QCOMPARE(snapshot.contents.first().type, "image/svg+xml");
+    }
+
     void leadsToThunarsOwnMenu_data()
     {
         QTest::addColumn<bool>("withSelection");
