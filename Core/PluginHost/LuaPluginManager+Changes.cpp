@@ -324,11 +324,24 @@ Answer<bool> LuaPluginManager::restartPluginAsync(const QString& pluginId)
 
 void LuaPluginManager::restartPluginWhenFree(const QString& pluginId)
 {
-    const auto restart = [this, pluginId] { restartPluginAsync(pluginId); };
-    if (const auto loaded = environment(pluginId))
-        loaded->api().queue()->post(restart);
-    else
-        restart();
+    const auto loaded = environment(pluginId);
+    if (!loaded) {
+        restartPluginAsync(pluginId);
+        return;
+    }
+    loaded->api().queue()->post([this, pluginId, weak = std::weak_ptr(loaded)] {
+        const auto running = weak.lock();
+        // It may have begun anew already.
+        if (!running || running != environment(pluginId))
+            return;
+        // A task with a progress panel would end halfway.
+        if (isAtWork(pluginId)) {
+            running->api().queue()->postAfter(
+                std::chrono::seconds(1), [this, pluginId] { restartPluginWhenFree(pluginId); });
+        } else {
+            restartPluginAsync(pluginId);
+        }
+    });
 }
 
 void LuaPluginManager::reloadNow()

@@ -629,14 +629,27 @@ private Q_SLOTS:
         QVERIFY(!plugin.notes().contains("cancelled"));
     }
 
-    void newPermissionsWaitForTheRunningFunction()
+    void newPermissionsWaitForTheWork_data()
     {
-        const InstalledPlugin plugin("test.allowed", R"(
-            self:registerHandler("go", function()
+        QTest::addColumn<QString>("start");
+        QTest::newRow("function") << "work()";
+        QTest::newRow("task with a panel") << "app.thread.create(work)";
+    }
+
+    void newPermissionsWaitForTheWork()
+    {
+        QFETCH(QString, start);
+        const InstalledPlugin plugin("test.allowed",
+            R"(
+            local function work()
+                local panel = app.progress.create { title = "Work" }
                 note("go")
                 while not io.open(_PLUGIN_DIR .. "/end") do app.thread.sleep(10) end
                 note("done")
-            end))");
+                panel:close()
+            end
+            self:registerHandler("go", function() )"
+                + start.toUtf8() + " end)");
         LuaPluginManager host;
         const Answer<QString> end;
         GlobalQueue::post([&host, end] {
