@@ -12,6 +12,7 @@
 #include <QImageReader>
 #include <QImageWriter>
 #include <QMimeData>
+#include <QMimeDatabase>
 
 namespace {
 
@@ -46,13 +47,15 @@ std::optional<QString> encodedPictureType(const QStringList& offered)
     return type == offered.end() ? std::nullopt : std::optional(*type);
 }
 
-/// Of these Qt makes each itself, under the type's own name or that of the file's ending.
+/// A picture that Qt makes itself when one is on offer. Programs also name them in older ways, or
+/// after the ending of the files.
 bool isOfferedWithPictures(const QString& type)
 {
     static const auto types = QImageWriter::supportedMimeTypes();
     static const auto endings = QImageWriter::supportedImageFormats();
     const QString picture = "image/";
-    return type == anyPicture || types.contains(type.toLatin1())
+    return type == anyPicture
+        || types.contains(QMimeDatabase().mimeTypeForName(type).name().toLatin1())
         || (type.startsWith(picture) && endings.contains(type.sliced(picture.size()).toLatin1()));
 }
 

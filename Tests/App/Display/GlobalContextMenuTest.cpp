@@ -130,7 +130,7 @@ private Q_SLOTS:
         picture.fill(Qt::red);
         auto& pasteboard = Pasteboard::shared();
         pasteboard.restore({ { { "image/tif", "II" }, { "image/pbm", "P4" },
-                                 { "image/svg+xml", "<svg/>" }, { "image/jpeg", "JFIF" } },
+                                 { "image/svg+xml", "<svg/>" }, { "image/x-MS-bmp", "BM" } },
             picture });
         const auto snapshot = pasteboard.snapshot();
         QVERIFY(snapshot.image);
