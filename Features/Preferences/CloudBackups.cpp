@@ -143,11 +143,9 @@ QStringList CloudBackups::replace(const QStringList& old, const QString& newIden
             remove(separate);
         throw;
     }
-    // Whatever interrupts this, the new one lies in `Documents`.
-    if (hasPlace) {
-        remove(separate);
-        Files::move(copy.path, separate);
-    }
+    // In one step: until the next backup, another computer may replace the one in `Documents`.
+    if (hasPlace)
+        exchangeItems(copy.path, separate);
     QStringList replaced;
     for (const auto& name : separateNames()) {
         if (old.contains(name) && setAside(separateFolders() + '/' + name, name))
