@@ -3,9 +3,12 @@
 #include "Core/PluginHost/PluginPackage.h"
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Queues/Background.h"
 
 #include <QDropEvent>
 #include <QMimeData>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -13,30 +16,35 @@ namespace {
 QString packageIn(const QMimeData& data)
 {
     const auto path = FileAddress::localPaths(data.urls()).value(0);
-    const bool isPackage = PluginPackage::isArchive(path)
-        || (Files::isFolder(path) && Files::exists(path + "/plugin.json"));
+    const auto isFolder = [path] { return Files::exists(path + "/plugin.json"); };
+    const bool isPackage
+        = PluginPackage::isArchive(path) || answerWithin(1s, isFolder).value_or(false);
     return isPackage ? path : QString();
-}
-
-void acceptPackage(QDropEvent& event)
-{
-    if (packageIn(*event.mimeData()).isEmpty())
-        return event.ignore();
-    event.setDropAction(Qt::CopyAction);
-    event.accept();
 }
 
 }
 
 PluginDropArea::PluginDropArea() { setAcceptDrops(true); }
 
-void PluginDropArea::dragEnterEvent(QDragEnterEvent* event) { acceptPackage(*event); }
+void PluginDropArea::dragEnterEvent(QDragEnterEvent* event)
+{
+    m_package = packageIn(*event->mimeData());
+    accept(*event);
+}
 
-void PluginDropArea::dragMoveEvent(QDragMoveEvent* event) { acceptPackage(*event); }
+void PluginDropArea::dragMoveEvent(QDragMoveEvent* event) { accept(*event); }
 
 void PluginDropArea::dropEvent(QDropEvent* event)
 {
-    acceptPackage(*event);
+    accept(*event);
     if (event->isAccepted())
-        Q_EMIT packageDropped(packageIn(*event->mimeData()));
+        Q_EMIT packageDropped(m_package);
+}
+
+void PluginDropArea::accept(QDropEvent& event) const
+{
+    if (m_package.isEmpty())
+        return event.ignore();
+    event.setDropAction(Qt::CopyAction);
+    event.accept();
 }

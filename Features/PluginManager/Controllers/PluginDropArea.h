@@ -15,4 +15,10 @@ protected:
     void dragEnterEvent(QDragEnterEvent* event) override;
     void dragMoveEvent(QDragMoveEvent* event) override;
     void dropEvent(QDropEvent* event) override;
+
+private:
+    void accept(QDropEvent& event) const;
+
+    /// What is being dragged. Looked at once: its disk may be slow.
+    QString m_package;
 };

@@ -215,10 +215,8 @@ protected:
         // What answered a moment ago is only slow. What didn't may have come back.
         const auto longestLook = m_silentPlace.isEmpty() ? 5s : 1s;
         m_silentPlace.clear();
-        if (!answers(typedText(), longestLook)) {
-            return refuse(
-                FileError::fromSystem(FileError::Access::Reading, ETIMEDOUT, m_silentPlace).text());
-        }
+        if (!answers(typedText(), longestLook))
+            return refuseSilent(m_silentPlace);
         auto paths = pathsInQuestion();
         if (paths.isEmpty())
             return;
@@ -407,10 +405,20 @@ private:
 
     bool takeFolder(const QString& folder)
     {
-        if (!m_countsAsFile || !QFileInfo(folder).isDir() || !m_countsAsFile(folder))
+        if (!m_countsAsFile)
             return false;
-        m_chosen = { folder };
-        QDialog::accept();
+        // Whatever the toolkit has seen there may have come from memory.
+        const auto isFile = answerWithin(5s, [folder, countsAsFile = m_countsAsFile] {
+            return QFileInfo(folder).isDir() && countsAsFile(folder);
+        });
+        if (isFile == false)
+            return false;
+        if (isFile) {
+            m_chosen = { folder };
+            QDialog::accept();
+        } else {
+            refuseSilent(folder);
+        }
         return true;
     }
 
@@ -580,6 +588,11 @@ private:
         places.removeIf([&](const QString& place) { return inReach.contains(place); });
         m_silentPlace = places.value(0, path);
         return false;
+    }
+
+    void refuseSilent(const QString& place)
+    {
+        refuse(FileError::fromSystem(FileError::Access::Reading, ETIMEDOUT, place).text());
     }
 
     void refuse(const QString& reason) { makeMessageBox(reason)->open(); }

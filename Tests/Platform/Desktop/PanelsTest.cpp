@@ -393,6 +393,30 @@ private Q_SLOTS:
         }
     }
 
+    /// The panel knows the folder already, but not what lies in it.
+    void folderOnAShareThatFallsSilent()
+    {
+        QWidget owner;
+        owner.show();
+        const auto mainThread = std::this_thread::get_id();
+        const Answer<std::monostate> end;
+        FilePanel {
+            .selectedPath = m_folder.filePath("a"),
+            .countsAsFile =
+                [=](const QString&) {
+                    if (std::this_thread::get_id() != mainThread)
+                        end.wait();
+                    return true;
+                }
+        }.choose(&owner, [&](const QStringList&) { QFAIL("Chosen without an answer"); });
+        auto* panel = openWindow<QFileDialog>();
+        QTest::keyClick(panel->findChild<QLineEdit*>(), Qt::Key_Return);
+        end.give({});
+        QVERIFY(panel->isVisible());
+        QVERIFY(openWindow<QMessageBox>());
+        delete panel;
+    }
+
     void quotationMarksBelongToNames()
     {
         const QTemporaryDir folder;
