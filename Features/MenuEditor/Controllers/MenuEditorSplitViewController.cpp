@@ -157,6 +157,14 @@ void MenuEditorSplitViewController::followInspector()
             Log::debug("[MenuEditorSplitVC] Menu item saved: ", item.title);
         })
         .disposedBy(m_disposeBag);
+    m_dataSource->leftItemChanged
+        .subscribe([this](const MenuItem& item) {
+            m_designer.designerView().reloadItem(item);
+            // The user has come back to it: its new form doesn't know the change.
+            if (item.id == m_shownItemId)
+                show(item);
+        })
+        .disposedBy(m_disposeBag);
     inspector.menuItemPreview
         .subscribe([this](const MenuItem& item) { m_designer.designerView().reloadItem(item); })
         .disposedBy(m_disposeBag);

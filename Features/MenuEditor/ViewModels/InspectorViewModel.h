@@ -68,9 +68,9 @@ public:
     /// Nothing is stored from now on, whatever the form still reports.
     void close();
     bool isClosed() const { return m_isClosed; }
+    const std::weak_ptr<MenuDataSource>& dataSource() const { return m_dataSource; }
 
 protected:
-    const std::weak_ptr<MenuDataSource>& dataSource() const { return m_dataSource; }
     /// The names of the action types that this menu knows, as keys for `localized()`.
     using ActionTypeNames = QHash<QString, QString>;
     virtual const ActionTypeNames& actionTypeNames() const = 0;

@@ -148,6 +148,16 @@ bool MenuDataSource::updateMenuItems(const QList<MenuItem>& items)
         "修改菜单项", [&](SQLite::Database& database) { MenuManager::save(database, items); });
 }
 
+void MenuDataSource::updateLeftItem(qint64 id, const std::function<void(MenuItem&)>& change)
+{
+    auto item = menuItem(id);
+    if (!item)
+        return;
+    change(*item);
+    if (updateMenuItem(*item))
+        leftItemChanged.send(*item);
+}
+
 std::optional<MenuItem> MenuDataSource::resetMenuItem(const MenuItem& item)
 {
     if (!item.id)

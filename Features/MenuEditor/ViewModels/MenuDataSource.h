@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Data/MenuManager.h"
+#include "Platform/Base/Queues/Rx.h"
 #include "Platform/Base/Queues/UndoManager.h"
 
 #include <functional>
@@ -77,6 +78,9 @@ public:
     bool updateMenuItem(const MenuItem& item);
     /// False when that failed.
     bool updateMenuItems(const QList<MenuItem>& items);
+    /// For work that ends after the user has gone on to another item. The editor hears of it below.
+    void updateLeftItem(qint64 id, const std::function<void(MenuItem& item)>& change);
+    const Subject<MenuItem> leftItemChanged;
     /// Sets it back to its template and answers it; nothing when that failed.
     std::optional<MenuItem> resetMenuItem(const MenuItem& item);
 

@@ -30,14 +30,6 @@ void setTemplate(MenuItem& item, const QString& path)
     item.actionTarget = file.fileName();
 }
 
-void setTemplate(MenuDataSource* tree, std::optional<qint64> id, const QString& path)
-{
-    if (auto item = tree && id ? tree->menuItem(*id) : std::nullopt) {
-        setTemplate(*item, path);
-        tree->updateMenuItem(*item);
-    }
-}
-
 }
 
 void MenuInspectorViewModel::loadTemplateList()
@@ -82,7 +74,7 @@ void MenuInspectorViewModel::importFile(const QString& file, QWidget* window)
             throw;
         }
     };
-    const auto finish = [=, weak = weak_from_this(), tree = dataSource(), id = formData.value().id](
+    const auto finish = [=, weak = weak_from_this(), menu = dataSource(), id = formData.value().id](
                             const Outcome<std::optional<QString>>& imported) {
         if (!imported) {
             Log::error("[MenuInspectorViewModel] Template not imported: ", imported.error());
@@ -96,9 +88,8 @@ void MenuInspectorViewModel::importFile(const QString& file, QWidget* window)
         if (const auto form = weak.lock(); form && !form->isClosed()) {
             form->useTemplate(*path);
             form->loadTemplateList();
-        } else {
-            // The user has gone on to another item meanwhile.
-            setTemplate(tree.lock().get(), id, *path);
+        } else if (const auto tree = menu.lock(); tree && id) {
+            tree->updateLeftItem(*id, [&](MenuItem& item) { setTemplate(item, *path); });
         }
     };
     inBackground(window, copy, finish);

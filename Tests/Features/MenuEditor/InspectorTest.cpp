@@ -737,7 +737,7 @@ private Q_SLOTS:
         ScriptedFilePanels panels;
         auto& inspector = open(MenuItem("Item", ActionType::script));
         openTab(inspector, "基本");
-        const auto picture = m_container->path("Logo.png");
+        auto picture = m_container->path("Logo.png");
         Files::replaceContents(picture, "no picture");
         const auto import = [&] {
             panels.chooseNext({ picture });
@@ -747,16 +747,16 @@ private Q_SLOTS:
             menu->actions().at(1)->trigger();
             menu->close();
         };
-        alerts.answerNext("好");
+        alerts.answerNext("确定");
         import();
-        QCOMPARE(alerts.lastMessage(), "图标导入失败");
+        QTRY_COMPARE(alerts.lastMessage(), "图标导入失败");
         QCOMPARE(alerts.asked().last().detail, "无法读取图片「Logo.png」");
         QCOMPARE(stored("icon_type"), "NULL");
 
         QVERIFY(makePicture(picture));
         import();
+        QTRY_COMPARE(stored("icon_path"), "icons/Logo.png");
         QCOMPARE(stored("icon_type"), IconType::user);
-        QCOMPARE(stored("icon_path"), "icons/Logo.png");
 
         // The file has gone: the item looks different after its import, though it stays the same.
         Files::remove(AppPaths::iconsDirectory() + "/Logo.png");
@@ -766,9 +766,16 @@ private Q_SLOTS:
         const auto before = inspector.grab().toImage();
         QVERIFY(makePicture(picture, Qt::blue));
         import();
-        QCOMPARE(redrawn, QList { *m_item.id });
+        QTRY_COMPARE(redrawn, QList { *m_item.id });
         QVERIFY(inspector.grab().toImage() != before);
         following.dispose();
+
+        // The user goes on to another item meanwhile.
+        picture = m_container->path("Large.png");
+        QVERIFY(makePicture(picture, Qt::red));
+        import();
+        m_forms.showMenuItem(std::nullopt);
+        QTRY_COMPARE(stored("icon_path"), "icons/Large.png");
     }
 
     void iconPickerAnswersOnce_data()

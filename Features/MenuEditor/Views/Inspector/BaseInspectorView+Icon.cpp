@@ -1,15 +1,21 @@
 #include "Core/Data/IconLoader.h"
+#include "Core/UI/ProgressPanel.h"
 #include "Features/MenuEditor/Views/Inspector/BaseInspectorView.h"
 #include "Features/MenuEditor/Views/Inspector/IconGridPicker.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Platform/Desktop/Look/IconView.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 #include <QCheckBox>
+#include <QFileInfo>
 #include <QHBoxLayout>
 #include <QMenu>
 #include <QPushButton>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -74,25 +80,43 @@ void BaseInspectorView::chooseIcon(const QString& iconType)
 
 void BaseInspectorView::importIconFile()
 {
-    const auto importFile = [this](const QStringList& files) {
-        if (files.isEmpty())
-            return;
-        try {
-            const auto path = IconLoader::importIcon(files.first());
-            m_viewModel->update(&MenuItem::iconType, IconType::user);
-            m_viewModel->updateAndSave(&MenuItem::iconPath, path);
-            showImportedPicture(path);
-        } catch (const std::exception& error) {
-            const Alert message {
-                .message = localized("图标导入失败"),
-                .detail = errorText(error),
-                .style = Alert::Style::Warning,
-            };
-            message.ask(this);
-        }
-    };
     FilePanel {
         .message = localized("选择图标文件"),
         .allowedTypes = { "png", "jpg", "jpeg", "heic", "svg", "icns", "pdf" }
-    }.choose(this, importFile);
+    }.choose(this, [this](const QStringList& files) {
+        if (!files.isEmpty())
+            importIcon(files.first());
+    });
+}
+
+void BaseInspectorView::importIcon(const QString& file)
+{
+    const auto copy = [file]() -> std::optional<QString> {
+        const ProgressPanel progress(
+            PlainText::name(QFileInfo(file).fileName()), localized("正在导入图标…"), 1s);
+        const auto path = Outcome<QString>::of([&] { return IconLoader::importIcon(file); });
+        return progress.isCancelled() ? std::nullopt : std::optional(path.value());
+    };
+    const auto finish = [window = window(), self = QPointer(this), menu = m_viewModel->dataSource(),
+                            id = m_viewModel->formData.value().id](
+                            const Outcome<std::optional<QString>>& imported) {
+        if (!imported) {
+            const auto reason = imported.errorText();
+            return Alert::tell(window, localized("图标导入失败"), reason, Alert::Style::Warning);
+        }
+        const auto path = imported.value();
+        if (!path)
+            return;
+        if (self && !self->m_viewModel->isClosed()) {
+            self->m_viewModel->update(&MenuItem::iconType, IconType::user);
+            self->m_viewModel->updateAndSave(&MenuItem::iconPath, *path);
+            self->showImportedPicture(*path);
+        } else if (const auto tree = menu.lock(); tree && id) {
+            tree->updateLeftItem(*id, [&](MenuItem& item) {
+                item.iconType = IconType::user;
+                item.iconPath = *path;
+            });
+        }
+    };
+    inBackground(window(), copy, finish);
 }

@@ -78,6 +78,8 @@ private:
     void showIconMenu();
     void chooseIcon(const QString& iconType);
     void importIconFile();
+    /// In the background: its disk may be slow.
+    void importIcon(const QString& file);
     void updateIconPreview();
 
     QLineEdit* makeInterpreterField(InspectorPage& page);
