@@ -114,8 +114,10 @@ void runStep(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const V
         scheduler.setState(ThreadTaskState::Failed, task->id);
         return finish(api, task);
     }
-    scheduler.setState(
-        step.isFinished ? ThreadTaskState::Completed : ThreadTaskState::Suspended, task->id);
+    const auto state = step.isFinished ? ThreadTaskState::Completed : ThreadTaskState::Suspended;
+    // It has cancelled itself, and no step will follow.
+    if (!scheduler.setState(state, task->id) && !step.isFinished)
+        task->takeBack();
     if (!step.request) {
         task->result = step.value;
         return finish(api, task);

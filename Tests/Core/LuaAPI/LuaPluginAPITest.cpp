@@ -111,6 +111,10 @@ private Q_SLOTS:
                     " app.thread.sleep(60000) end)");
         QTRY_COMPARE(sandbox.result("return hasBegun"), "true");
         QCOMPARE(sandbox.result("return { app.thread.cancel(task), db:begin() }"), "[true,true]");
+        sandbox.run("db:rollback() app.thread.create(function() db:begin() app.thread.cancelAll()"
+                    " hasEnded = true app.thread.sleep(60000) end)");
+        QTRY_COMPARE(sandbox.result("return hasEnded"), "true");
+        QCOMPARE(sandbox.result("return db:begin()"), "true");
     }
 
     void everyHandleComesWithItsMethods()
