@@ -179,8 +179,10 @@ void PluginManager::deleteData(const QString& id)
         const auto pages = AppPaths::pluginPagesDirectory(id);
         const auto old = pages + '~';
         PluginFolder::discard(old);
-        Files::move(pages, old);
-        Files::remove(old);
+        if (Files::isTaken(pages)) {
+            Files::move(pages, old);
+            Files::remove(old);
+        }
     } catch (const AppError& error) {
         Log::error("[PluginManager] Failed to remove what pages of ", id, " have kept: ", error);
     }
