@@ -160,9 +160,14 @@ void MenuEditorSplitViewController::followInspector()
     m_dataSource->leftItemChanged
         .subscribe([this](const MenuItem& item) {
             m_designer.designerView().reloadItem(item);
-            // The user has come back to it: its new form doesn't know the change.
-            if (item.id == m_shownItemId)
-                show(item);
+            if (item.id != m_shownItemId)
+                return;
+            // The user has come back, and may be typing. The new form doesn't know the change.
+            auto typing = m_inspector.typing();
+            show(item);
+            // Else the next letters would go into the field that has changed.
+            typing.texts = m_inspector.typing().texts;
+            m_inspector.goOnTyping(typing);
         })
         .disposedBy(m_disposeBag);
     inspector.menuItemPreview

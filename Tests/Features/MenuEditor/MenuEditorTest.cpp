@@ -902,6 +902,22 @@ private Q_SLOTS:
         }
     }
 
+    void typingGoesOnWhenAnImportEnds()
+    {
+        Editor editor;
+        editor.click(editor.outline(), editor.row(editor.outline(), "Excel 表格"));
+        auto* title = editor.field("Excel 表格");
+        title->setFocus();
+        title->selectAll();
+        QTest::keyClicks(title, "Budg");
+        const auto id = editor.controller.designer().designerView().selectedMenuItems().first().id;
+        editor.tree().updateLeftItem(*id, [](MenuItem& item) { item.fileExtension = ".ods"; });
+        QVERIFY(editor.field(".ods"));
+        QTest::keyClicks(editor.controller.view()->focusWidget(), "et");
+        QVERIFY(editor.field("Budget"));
+        editor.repeat(EditCommand::Undo);
+    }
+
     /// Though the state before the edit was another.
     void undoLeavesPluginsSwitchedOnOrOff()
     {
