@@ -19,7 +19,7 @@ using namespace std::chrono_literals;
 namespace {
 
 /// Longer, and the click would seem lost.
-constexpr auto ownerTime = 500ms;
+constexpr auto longestAnswer = 500ms;
 
 /// Xfce's desktop selects the icon under any press as under a right click. This button, “back” on
 /// some mice, does nothing else there.
@@ -71,15 +71,18 @@ void GlobalContextMenuService::showMenu(const QPoint& point, MenuTrigger trigger
 
 void GlobalContextMenuService::copySelection(const QPoint& point, MenuTrigger trigger)
 {
-    // What can't be read couldn't be put back on the clipboard.
-    inBackground(
-        this, [] { return ClipboardOwner::isAnswering(ownerTime); },
-        [=, this](const Outcome<bool>& isAnswering) {
-            if (isAnswering.value())
-                borrowClipboard(point, trigger);
-            else
-                giveBack(trigger);
-        });
+    // What can't be read couldn't be put back on the clipboard. A file manager that copies when the
+    // user has long done something else would replace it for good.
+    const auto isReady = [target = ClickedPlace(point).target()] {
+        return ClipboardOwner::isAnswering(longestAnswer)
+            && (!target || DesktopWindows::shared().isAnswering(*target, longestAnswer));
+    };
+    inBackground(this, isReady, [=, this](const Outcome<bool>& answer) {
+        if (answer.value())
+            borrowClipboard(point, trigger);
+        else
+            giveBack(trigger);
+    });
 }
 
 void GlobalContextMenuService::borrowClipboard(const QPoint& point, MenuTrigger trigger)

@@ -340,6 +340,17 @@ private Q_SLOTS:
         QCOMPARE(session.desktop.copyCommands, 0);
     }
 
+    /// What it copies late would replace what the user has copied.
+    void asksNoHungFileManager()
+    {
+        Session session;
+        session.desktop.selections[folder] = { { { "text/uri-list", addresses({ "/" }) } } };
+        session.desktop.isHung = true;
+        QVERIFY(session.swallows(right, folder));
+        QTRY_COMPARE(session.desktop.passed, QList { points[folder] });
+        QCOMPARE(session.desktop.copyCommands, 0);
+    }
+
     void opensTheFileManagersOwnMenu()
     {
         Session session;

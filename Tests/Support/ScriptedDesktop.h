@@ -59,6 +59,8 @@ public:
     bool hasMenu = true;
     /// The file manager has been open for longer than the program is installed.
     bool isOutdated = false;
+    /// The file manager hears nobody.
+    bool isHung = false;
     /// The file manager is in the middle of a copy.
     bool isCopying = false;
     int restarts = 0;
@@ -77,6 +79,7 @@ public:
     std::optional<QList<Window>> visibleWindows() override { return windows; }
     QList<Window> allWindows() override { return windows.value_or(QList<Window>()); }
     std::optional<WindowId> activeWindow() override { return active; }
+    bool isAnswering(WindowId, std::chrono::milliseconds) override { return !isHung; }
     void activate(WindowId window) override;
     void close(WindowId) override { }
     bool isInVisibleArea(const QPoint& point) override { return visibleArea.contains(point); }

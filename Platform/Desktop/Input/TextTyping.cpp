@@ -3,10 +3,10 @@
 #include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Values/Characters.h"
 #include "Platform/Desktop/Input/XKeyboard.h"
+#include "Platform/Desktop/Windows/WindowReader.h"
 
 #include <array>
 #include <mutex>
-#include <poll.h>
 #include <QMap>
 #include <thread>
 #include <unistd.h>
@@ -191,51 +191,13 @@ private:
         m_borrowed.giveBack();
     }
 
-    /// Waits until the window in use has read all that was typed so far: its answer comes after.
-    void waitForReader()
+    /// Until the window in use has read all that was typed so far.
+    void waitForReader() const
     {
         xcb_flush(m_display.connection());
         const auto window = m_display.activeWindow();
-        const auto ping = m_display.atom("_NET_WM_PING");
-        const auto protocols = m_display.atom("WM_PROTOCOLS");
-        // A program that doesn't know the question may take it for "close".
-        if (!window || !m_display.property(window, "WM_PROTOCOLS").contains(ping)) {
+        if (!window || !WindowReader::hasReadAll(m_display, window, TextTyping::longestReading))
             std::this_thread::sleep_for(TextTyping::longestReading);
-            return;
-        }
-        hearAnswers(XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY);
-        m_display.tell(window, "WM_PROTOCOLS", { ping, ++m_pings, window });
-        waitForEvent([&](const xcb_client_message_event_t& event) {
-            return event.type == protocols && event.data.data32[0] == ping
-                && event.data.data32[1] == m_pings && event.data.data32[2] == window;
-        });
-        hearAnswers(XCB_EVENT_MASK_NO_EVENT);
-    }
-
-    void hearAnswers(quint32 events) const
-    {
-        xcb_change_window_attributes(
-            m_display.connection(), m_display.root(), XCB_CW_EVENT_MASK, &events);
-    }
-
-    template <class Predicate> void waitForEvent(Predicate isWanted) const
-    {
-        using Clock = std::chrono::steady_clock;
-        auto* connection = m_display.connection();
-        const auto end = Clock::now() + TextTyping::longestReading;
-        while (!xcb_connection_has_error(connection)) {
-            while (const OwnedReply<xcb_generic_event_t> event { xcb_poll_for_event(connection) }) {
-                if (kindOf(*event) == XCB_CLIENT_MESSAGE
-                    && isWanted(*reinterpret_cast<xcb_client_message_event_t*>(event.get())))
-                    return;
-            }
-            const auto left
-                = std::chrono::duration_cast<std::chrono::milliseconds>(end - Clock::now());
-            if (left.count() <= 0)
-                return;
-            pollfd source { xcb_get_file_descriptor(connection), POLLIN, 0 };
-            poll(&source, 1, int(left.count()));
-        }
     }
 
     const XDisplay& m_display;
@@ -245,7 +207,6 @@ private:
     const QList<xcb_keycode_t> m_free;
     /// Switched off meanwhile.
     const std::optional<xcb_keycode_t> m_capsLock;
-    quint32 m_pings = 0;
 };
 
 }

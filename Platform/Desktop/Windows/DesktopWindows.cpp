@@ -6,6 +6,7 @@
 #include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Desktop/Windows/ScreenPlaces.h"
 #include "Platform/Desktop/Windows/WebPanels.h"
+#include "Platform/Desktop/Windows/WindowReader.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <algorithm>
@@ -270,6 +271,12 @@ public:
                 || (window && display->isViewable(window) && !display->isDesktop(window));
         });
         return window ? std::optional(window) : std::nullopt;
+    }
+
+    bool isAnswering(WindowId window, std::chrono::milliseconds longestWait) override
+    {
+        const auto display = XDisplay::open();
+        return !display || WindowReader::hasReadAll(*display, window, longestWait).value_or(true);
     }
 
     void activate(WindowId window) override

@@ -41,6 +41,8 @@ public:
     /// The one that has the keys. When a dialog of ours closes, the window behind it gets them a
     /// moment later: all threads but the main one wait for that.
     virtual std::optional<WindowId> activeWindow() = 0;
+    /// Does its program get round to what is typed there? Waits for the answer.
+    virtual bool isAnswering(WindowId window, std::chrono::milliseconds longestWait) = 0;
     virtual void activate(WindowId window) = 0;
     /// Asks the program to close it, as the button in its frame does.
     virtual void close(WindowId window) = 0;

@@ -11,6 +11,7 @@
 #include "Tests/Support/SessionBus.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <csignal>
 #include <QApplication>
 #include <QDir>
 #include <QMenu>
@@ -310,6 +311,20 @@ private Q_SLOTS:
         selectAll();
         rightClick();
         QTRY_COMPARE(m_menus.shown.size(), 1);
+    }
+
+    void knowsWhetherThunarIsHung()
+    {
+        auto& windows = DesktopWindows::shared();
+        const auto window = m_window.toUInt();
+        const std::chrono::milliseconds patient(patience);
+        QVERIFY(windows.isAnswering(window, patient));
+        const auto process = pid_t(m_thunar.processId());
+        kill(process, SIGSTOP);
+        const bool isAnswering = windows.isAnswering(window, 100ms);
+        kill(process, SIGCONT);
+        QVERIFY(!isAnswering);
+        QVERIFY(windows.isAnswering(window, patient));
     }
 
     void newFilesAreSelectedInItsWindow()
