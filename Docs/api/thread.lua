@@ -69,7 +69,7 @@ function app.thread.cancelAll() end
 ---@return app.thread.Status? status `nil` when the task is unknown, cancelled, or collected already
 function app.thread.status(tid) end
 
----Waits. In a task others go on meanwhile; **elsewhere the whole plugin stands still.**
+---Waits. In a task others go on meanwhile, and the count of the instructions that one call may use begins anew; **elsewhere the whole plugin stands still.**
 ---@param ms number milliseconds
 function app.thread.sleep(ms) end
 
