@@ -296,6 +296,7 @@ private Q_SLOTS:
         QCOMPARE(::kill(script, 0), 0);
         QCOMPARE(Program(*m_container).exitCode(), 0);
         QTRY_VERIFY(!panel().isEmpty());
+        QTRY_COMPARE(xdotool({ "getactivewindow", "getwindowname" }), "Tevolta Pro");
         xdotool({ "mousemove", "--window", panel(), "20", "20", "click", "1" });
         QTRY_COMPARE(xdotool({ "getactivewindow" }), panel());
         xdotool({ "key", "Tab", "space" });
