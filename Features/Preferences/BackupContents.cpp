@@ -7,6 +7,8 @@
 #include "Features/Preferences/CloudTransfer.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/InsideFolder.h"
+#include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Digest.h"
 
@@ -76,13 +78,24 @@ QStringList BackupContents::foldersOfUser()
     return { AppPaths::resourcesDirectory(), AppPaths::pluginsDirectory() };
 }
 
+QString BackupContents::placeOf(const QString& folder)
+{
+    const QFileInfo info(folder);
+    const auto place = info.canonicalFilePath();
+    if (place.isEmpty() && info.isSymLink()) {
+        throw AppError("CloudStorage", 1,
+            localized("找不到文件夹「%@」。它可能被删除或改名了，也可能在没有连接的外置磁盘上。",
+                abbreviatingWithTilde(info.symLinkTarget())));
+    }
+    return place.isEmpty() ? folder : place;
+}
+
 void BackupContents::copyItem(const QString& source, const QString& destination)
 {
     constexpr int mostAttempts = 3;
     for (int attempt = 1;; ++attempt) {
         try {
-            // The user may have moved the folder to another disk and left a link.
-            return Files::copy(QFileInfo(source).canonicalFilePath(), destination);
+            return Files::copy(placeOf(source), destination);
         } catch (const FileError& error) {
             if (error.code() != FileError::NoSuchFileForReading || attempt == mostAttempts
                 || !Files::exists(source))
@@ -95,7 +108,7 @@ qint64 BackupContents::localSize()
 {
     qint64 size = QFileInfo(AppDatabase::defaultDatabaseURL()).size();
     for (const auto& folder : localFolders()) {
-        const QFileInfo place(QFileInfo(folder).canonicalFilePath());
+        const QFileInfo place(placeOf(folder));
         size += BackupRecord::roomOf(BackupRecord::itemsIn(place.path(), { place.fileName() }, {}));
     }
     return size;

@@ -13,6 +13,9 @@ public:
     static QStringList localFolders();
     /// Those that change only when the user does something. Plugins write in the other one.
     static QStringList foldersOfUser();
+    /// The user may have moved a folder to another disk and left a link. Throws while that disk is
+    /// away: a backup would lack all of it.
+    static QString placeOf(const QString& folder);
     /// Copies such an item to a backup or from one. Others go on writing in it: a copy that misses
     /// a file begins anew.
     static void copyItem(const QString& source, const QString& destination);

@@ -122,7 +122,7 @@ NewBackup collect(const QString& staging, const QString& folder, const QDateTime
     const auto stage = [&](const QString& item) {
         transfer.requireWaiter();
         const auto name = nameOf(item);
-        if (!Files::exists(item)) {
+        if (!Files::isTaken(item)) {
             Log::info("[CloudStorage] Skip absent local item: ", name);
             return;
         }

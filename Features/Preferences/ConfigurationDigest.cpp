@@ -16,8 +16,7 @@ namespace {
 
 void writeFiles(QDataStream& stream, const QString& folder)
 {
-    // The user may have moved it to another disk and left a link.
-    const QFileInfo place(QFileInfo(folder).canonicalFilePath());
+    const QFileInfo place(BackupContents::placeOf(folder));
     if (!place.isDir())
         return;
     const auto items = BackupRecord::itemsIn(place.path(), { place.fileName() });

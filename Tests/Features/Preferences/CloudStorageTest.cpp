@@ -1066,6 +1066,22 @@ return Tool
         PluginFolder::discard(disk);
     }
 
+    void noBackupLacksAFolderWhoseDiskIsAway()
+    {
+        startAnew();
+        mark("mine");
+        QCOMPARE(backup(), "");
+        const auto made = present();
+        const auto resources = AppPaths::resourcesDirectory();
+        PluginFolder::discard(resources);
+        Files::makeLink(resources, m_container.path("disk"));
+        QVERIFY(backup().contains("disk"));
+        QCOMPARE(backUpAutomatically(), made);
+        // Perhaps for good.
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("mine"));
+    }
+
     void waitsForTheSyncProgram()
     {
         startAnew();
