@@ -206,6 +206,22 @@ private Q_SLOTS:
         QCOMPARE(owner("target/kept"), 0U);
     }
 
+    /// As in backups, where an unchanged file is the same in each of them.
+    void whatIsAlsoElsewhereKeepsItsOwner()
+    {
+        if (::geteuid() != 0)
+            QSKIP("needs root");
+        for (const auto* name : { "old/file", "old/unchanged" })
+            write(name, "x");
+        const auto unchanged = pathBytes(path("old/unchanged"));
+        QCOMPARE(::link(unchanged.constData(), pathBytes(path("new")).constData()), 0);
+        QVERIFY(replyOf<Outcome<void>>([&](auto reply) {
+            m_helper.moveItemsAtPaths({ path("old") }, path("target"), somebody, somebody, reply);
+        }));
+        QCOMPARE(owner("target/old/file"), somebody);
+        QCOMPARE(owner("new"), 0U);
+    }
+
     void copiesCarryNoForeignRights()
     {
         if (::geteuid() != 0)

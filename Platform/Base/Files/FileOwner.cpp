@@ -10,11 +10,28 @@
 
 namespace {
 
+/// Does this belong to more than its folder? A file may have other names elsewhere, such as in the
+/// next backup, and a folder may be the place of another disk. A device leads to all that is on
+/// one.
+bool isShared(int folder, const char* name)
+{
+    struct statx info;
+    if (::statx(
+            folder, name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT, STATX_TYPE | STATX_NLINK, &info)
+        != 0)
+        return false;
+    if (S_ISDIR(info.stx_mode))
+        return (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0;
+    return info.stx_nlink > 1 || S_ISBLK(info.stx_mode) || S_ISCHR(info.stx_mode);
+}
+
 /// What a folder holds comes before the folder itself: its new owner could otherwise put something
 /// else into it meanwhile.
 void changeContents(FolderReader& folder, uid_t user, gid_t group)
 {
     while (const auto name = folder.next()) {
+        if (isShared(folder.number(), name->constData()))
+            continue;
         try {
             FolderReader inner(folder, *name);
             changeContents(inner, user, group);
@@ -32,13 +49,16 @@ int changeOwner(const QString& path, std::optional<uint> user, std::optional<uin
     // The system reads -1 as "leave it".
     const auto uid = user.value_or(uid_t(-1));
     const auto gid = group.value_or(gid_t(-1));
+    const auto item = pathBytes(path);
+    if (isShared(AT_FDCWD, item.constData()))
+        return EPERM;
     try {
         FolderReader folder(path, FolderReader::LastLink::Refuse);
         changeContents(folder, uid, gid);
     } catch (const AppError&) {
         // Not a folder.
     }
-    return ::lchown(pathBytes(path).constData(), uid, gid) == 0 ? 0 : errno;
+    return ::lchown(item.constData(), uid, gid) == 0 ? 0 : errno;
 }
 
 bool setMode(int file, int mode)

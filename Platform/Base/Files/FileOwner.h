@@ -4,7 +4,8 @@
 #include <QString>
 
 /// Gives an item with all it holds to this user and group; an absent id stays as it is. No link is
-/// followed. Answers 0, or errno when the item itself keeps its owner.
+/// followed. Files with other names elsewhere, mounted disks and devices keep their owners. Answers
+/// 0, or errno when the item itself does.
 int changeOwner(const QString& path, std::optional<uint> user, std::optional<uint> group);
 
 /// Gives an open file or folder these rights. False, with errno set, when that fails, but not on
