@@ -62,7 +62,9 @@ void ApplicationStyle::drawPrimitive(PrimitiveElement element, const QStyleOptio
             drawField(*option, *painter);
         return;
     case PE_FrameLineEdit: return drawField(*option, *painter);
-    case PE_FrameMenu: return drawMenuFrame(*option, *painter);
+    case PE_PanelMenu:
+        QProxyStyle::drawPrimitive(element, option, painter, widget);
+        return drawMenuFrame(*option, *painter);
     case PE_Frame: return drawFrame(*option, *painter, widget);
     case PE_PanelTipLabel:
         painter->fillRect(option->rect, option->palette.toolTipBase());
@@ -220,8 +222,10 @@ int ApplicationStyle::pixelMetric(
     case PM_SliderControlThickness:
     case PM_SliderLength: return 18;
     case PM_MenuHMargin:
-    case PM_MenuVMargin: return 4;
-    case PM_MenuPanelWidth: return 1;
+    case PM_MenuVMargin: return 5;
+    // With a frame of its own a long menu doesn't scroll at all where its last whole entry ends
+    // exactly at the arrow.
+    case PM_MenuPanelWidth: return 0;
     case PM_MenuBarHMargin: return 6;
     case PM_MenuBarVMargin: return 2;
     case PM_MenuBarItemSpacing: return 0;

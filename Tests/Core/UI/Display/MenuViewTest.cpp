@@ -7,6 +7,8 @@
 #include <QMenu>
 #include <QTest>
 #include <QTimer>
+#include <QWheelEvent>
+#include <QWidgetAction>
 
 namespace {
 
@@ -95,6 +97,30 @@ private Q_SLOTS:
             press({ 0xff1b });
         });
         QVERIFY(screen.contains(place));
+    }
+
+    void longMenusScrollWhereverTheirLastVisibleEntryEnds()
+    {
+        QMenu menu;
+        auto* first = new QWidgetAction(&menu);
+        auto* space = new QWidget;
+        first->setDefaultWidget(space);
+        menu.addAction(first);
+        for (int number = 0; number < 100; ++number)
+            menu.addAction("A favourite folder");
+        const int entryHeight = menu.actionGeometry(menu.actions().last()).height();
+        for (int height = 1; height <= entryHeight; ++height) {
+            space->setFixedSize(1, height);
+            menu.popup({ 0, 0 });
+            const auto end = [&] { return menu.actionGeometry(menu.actions().last()).bottom(); };
+            const auto before = end();
+            const QPointF point(20, 20);
+            QWheelEvent wheel(point, menu.mapToGlobal(point), {}, { 0, -120 }, Qt::NoButton,
+                Qt::NoModifier, Qt::NoScrollPhase, false);
+            QApplication::sendEvent(&menu, &wheel);
+            QVERIFY2(end() < before, qPrintable(QString::number(height)));
+            menu.close();
+        }
     }
 
     void longMenusShowTheLastEntryWhenAKeyChoosesIt()
