@@ -129,8 +129,8 @@ void AppDelegate::hideOthers() { m_minimizedOthers += DesktopWindows::minimizeOt
 
 void AppDelegate::showAll()
 {
-    DesktopWindows::restore(std::exchange(m_minimizedOthers, {}));
+    const auto other = DesktopWindows::restore(std::exchange(m_minimizedOthers, {}));
     m_windowRules.showHidden();
     if (const auto windows = m_windowRules.openWindows(); !windows.isEmpty())
-        DesktopWindows::activate(*windows.first());
+        DesktopWindows::activateAfter(other, *windows.first());
 }

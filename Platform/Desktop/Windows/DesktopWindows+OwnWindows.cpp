@@ -236,6 +236,16 @@ void DesktopWindows::activate(QWidget& window)
         window.activateWindow();
 }
 
+void DesktopWindows::activateAfter(WindowId other, QWidget& window, int looks)
+{
+    const auto display = XDisplay::ofApplication();
+    // Xfce's window manager takes ours for the one with the keys until then, and would leave them
+    // to the other, behind it.
+    if (!display || other == 0 || looks == 0 || display->activeWindow() == other)
+        return activate(window);
+    MainQueue::postAfter(&window, 20ms, [=, &window] { activateAfter(other, window, looks - 1); });
+}
+
 void DesktopWindows::activateCentered(QWidget& window)
 {
     WindowPlaces::center(window);

@@ -379,14 +379,18 @@ QList<DesktopWindows::WindowId> DesktopWindows::minimizeOthers()
     return minimized;
 }
 
-void DesktopWindows::restore(const QList<WindowId>& windows)
+DesktopWindows::WindowId DesktopWindows::restore(const QList<WindowId>& windows)
 {
     const auto display = XDisplay::ofApplication();
     if (!display)
-        return;
+        return 0;
     const auto existing = display->property(display->root(), "_NET_CLIENT_LIST");
+    WindowId last = 0;
     for (const auto window : windows) {
-        if (existing.contains(window) && display->isMinimized(window))
-            display->activate(window);
+        if (!existing.contains(window) || !display->isMinimized(window))
+            continue;
+        display->activate(window);
+        last = window;
     }
+    return last;
 }

@@ -82,7 +82,10 @@ public:
 
     /// Minimises what can be seen of all other programs and answers which windows.
     static QList<WindowId> minimizeOthers();
-    static void restore(const QList<WindowId>& windows);
+    /// Answers the last of them, which gets the keys; 0 when none was minimised any more.
+    static WindowId restore(const QList<WindowId>& windows);
+    /// Shows a window of ours in front, as soon as the other one has got the keys.
+    static void activateAfter(WindowId other, QWidget& window, int looks = 25);
 
 protected:
     /// How long the keys of a dialog that has just closed may still be on their way; below 0 when
