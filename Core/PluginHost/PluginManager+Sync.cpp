@@ -75,11 +75,13 @@ void PluginManager::fullSyncWithFilesystem()
         Log::info("[PluginManager] Found ", names.size(), " items in plugins directory");
         folders = foldersById(names);
         for (const auto& plugin : plugins) {
-            if (!Files::isMissing(plugin.installPath))
+            const bool isMissing = Files::isMissing(plugin.installPath);
+            // Users copy their home folder, and keep the old one for a while.
+            if (!isMissing && plugin.installPath.startsWith(pluginsDirectory + '/'))
                 continue;
             if (followMovedFolder(plugin, folders))
                 hasMoved = true;
-            else
+            else if (isMissing)
                 goneIds.append(plugin.id);
         }
     }

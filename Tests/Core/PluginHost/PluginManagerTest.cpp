@@ -138,6 +138,12 @@ private Q_SLOTS:
             execute("UPDATE plugins SET install_path = '/old/Plugins/com.example.tool'");
         }),
             unchanged, "com.example.tool com.example.tool", "com.example.tool");
+        row("container copied", install([this] {
+            const auto former = m_container.path("former");
+            Files::copy(place(), former);
+            execute(("UPDATE plugins SET install_path = '" + former.toStdString() + "'").c_str());
+        }),
+            unchanged, "com.example.tool com.example.tool", "com.example.tool");
         row("update cut short",
             install([this] { Files::move(place(), place(toolId + ".backup")); }), unchanged,
             "com.example.tool com.example.tool", "com.example.tool");
