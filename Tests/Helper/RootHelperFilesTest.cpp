@@ -7,8 +7,10 @@
 
 #include <fcntl.h>
 #include <QProcess>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 #include <QTest>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -211,15 +213,21 @@ private Q_SLOTS:
     {
         if (::geteuid() != 0)
             QSKIP("needs root");
-        for (const auto* name : { "old/file", "old/unchanged" })
+        for (const auto* name : { "old/file", "old/unchanged", "old/place", "mounted" })
             write(name, "x");
         const auto unchanged = pathBytes(path("old/unchanged"));
         QCOMPARE(::link(unchanged.constData(), pathBytes(path("new")).constData()), 0);
+        // A container may refuse that.
+        ::mount(pathBytes(path("mounted")).constData(), pathBytes(path("old/place")).constData(),
+            nullptr, MS_BIND, nullptr);
+        const auto unmount = qScopeGuard(
+            [&] { ::umount2(pathBytes(path("target/old/place")).constData(), MNT_DETACH); });
         QVERIFY(replyOf<Outcome<void>>([&](auto reply) {
             m_helper.moveItemsAtPaths({ path("old") }, path("target"), somebody, somebody, reply);
         }));
         QCOMPARE(owner("target/old/file"), somebody);
         QCOMPARE(owner("new"), 0U);
+        QCOMPARE(owner("mounted"), 0U);
     }
 
     void copiesCarryNoForeignRights()

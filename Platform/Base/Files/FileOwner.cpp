@@ -11,8 +11,8 @@
 namespace {
 
 /// Does this belong to more than its folder? A file may have other names elsewhere, such as in the
-/// next backup, and a folder may be the place of another disk. A device leads to all that is on
-/// one.
+/// next backup, and another disk or file may be mounted in its place. A device leads to all that is
+/// on one.
 bool isShared(int folder, const char* name)
 {
     struct statx info;
@@ -20,8 +20,10 @@ bool isShared(int folder, const char* name)
             folder, name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT, STATX_TYPE | STATX_NLINK, &info)
         != 0)
         return false;
+    if ((info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0)
+        return true;
     if (S_ISDIR(info.stx_mode))
-        return (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0;
+        return false;
     return info.stx_nlink > 1 || S_ISBLK(info.stx_mode) || S_ISCHR(info.stx_mode);
 }
 
