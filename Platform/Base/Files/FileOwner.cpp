@@ -72,12 +72,18 @@ bool setMode(int file, int mode)
     return ::fchmod(file, mode) == 0 || errno == EPERM || errno == EOPNOTSUPP || errno == ENOSYS;
 }
 
+bool setOwner(int file, uint user, uint group)
+{
+    if (::fchown(file, user, group) == 0)
+        return true;
+    // Who isn't root can't give a file away, but may leave it to those who share it.
+    ::fchown(file, uid_t(-1), group);
+    return false;
+}
+
 bool setOwnerAndMode(int file, uint user, uint group, int mode)
 {
     // First the owner, since its change takes away some rights.
-    const bool isKept = ::fchown(file, user, group) == 0;
-    // Who isn't root can't give a file away, but may leave it to those who share it.
-    if (!isKept)
-        ::fchown(file, uid_t(-1), group);
+    const bool isKept = setOwner(file, user, group);
     return setMode(file, mode & (isKept ? 07777 : 01777));
 }

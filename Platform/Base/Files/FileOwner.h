@@ -11,6 +11,9 @@ int changeOwner(const QString& path, std::optional<uint> user, std::optional<uin
 /// Gives an open file or folder these rights. False, with errno set, when that fails, but not on
 /// disks where all files belong to someone else: those keep no rights.
 bool setMode(int file, int mode);
-/// The same with an owner, as far as the disk keeps any. What runs with its owner's rights loses
-/// them with that owner.
+/// False when only the group could be given, or nothing. What programs may do beyond their user's
+/// rights ends with the old owner.
+bool setOwner(int file, uint user, uint group);
+/// Both, as far as the disk keeps any. What runs with its owner's rights loses them with that
+/// owner.
 bool setOwnerAndMode(int file, uint user, uint group, int mode);

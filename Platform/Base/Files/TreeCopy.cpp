@@ -134,7 +134,7 @@ private:
             destination.fail(Access::Writing, isHeld ? errno : EOPNOTSUPP);
     }
 
-    static void copyNode(const Place& source, const Place& destination, const struct stat& info)
+    void copyNode(const Place& source, const Place& destination, const struct stat& info) const
     {
         const int result = mknodat(destination.folder, destination.name.constData(),
             info.st_mode & ~(S_ISUID | S_ISGID), info.st_rdev);
@@ -143,6 +143,23 @@ private:
         if (isDevice && result != 0 && errno == EPERM)
             source.fail(Access::Reading);
         isDevice ? check(destination, result) : checkHeld(destination, result);
+        if (m_owner == TreeCopy::Owner::Kept)
+            giveRights(destination, info);
+    }
+
+    /// Those of a pipe, a socket or a device, which can't be opened for it. A new one lacks some:
+    /// in a moved system nobody but root could write into its /dev/null.
+    static void giveRights(const Place& node, const struct stat& original)
+    {
+        constexpr int flags = O_PATH | O_NOFOLLOW | O_CLOEXEC;
+        const FileDescriptor made(openat(node.folder, node.name.constData(), flags));
+        struct stat info;
+        // Whoever owns the folder around it could have put something else in its place.
+        if (fstat(made.number(), &info) != 0 || ((info.st_mode ^ original.st_mode) & S_IFMT) != 0)
+            return;
+        const auto path = "/proc/self/fd/" + QByteArray::number(made.number());
+        const bool hasOwner = chown(path.constData(), original.st_uid, original.st_gid) == 0;
+        chmod(path.constData(), original.st_mode & (hasOwner ? 07777 : 01777));
     }
 
     void copyFolder(const Place& source, const Place& destination, const struct stat& info)
@@ -300,13 +317,15 @@ private:
     void finish(int from, const Place& destination, int to, const struct stat& info,
         mode_t modeForCaller) const
     {
+        const bool isMove = m_owner == TreeCopy::Owner::Kept;
+        // Before the attributes: a program loses its capabilities with its owner.
+        const bool hasOwner = isMove && setOwner(to, info.st_uid, info.st_gid);
         copyExtendedAttributes(from, to);
         const std::array times { info.st_atim, info.st_mtim };
         futimens(to, times.data());
-        const bool hasMode = m_owner == TreeCopy::Owner::Kept
-            ? setOwnerAndMode(to, info.st_uid, info.st_gid, int(info.st_mode))
-            : setMode(to, int(forWorkingOn(from, modeForCaller)));
-        if (!hasMode)
+        const mode_t mode = isMove ? info.st_mode & (hasOwner ? 07777 : 01777)
+                                   : forWorkingOn(from, modeForCaller);
+        if (!setMode(to, int(mode)))
             destination.fail(Access::Writing);
     }
 

@@ -428,6 +428,33 @@ private Q_SLOTS:
         }
     }
 
+    /// As when root moves a program or a whole system.
+    void aMoveToAnotherDiskKeepsRights()
+    {
+        const QTemporaryDir disk;
+        const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
+        const auto pipe = pathBytes(disk.filePath("pipe"));
+        QCOMPARE(mkfifo(pipe.constData(), 0600), 0);
+        QCOMPARE(chmod(pipe.constData(), 0666), 0);
+        Files::move(disk.filePath("pipe"), otherDisk.filePath("pipe"));
+        QCOMPARE(Files::attributes(otherDisk.filePath("pipe"))->permissions, 0666);
+
+        constexpr auto capability = "security.capability";
+        // One to open raw sockets.
+        constexpr std::array<quint32, 5> rights { 0x02000001, 1 << 13, 0, 0, 0 };
+        const auto program = disk.filePath("program");
+        Files::replaceContents(program, "#!", 0755);
+        if (setxattr(pathBytes(program).constData(), capability, rights.data(), sizeof rights, 0)
+            != 0)
+            QSKIP("needs root");
+        Files::move(program, otherDisk.filePath("program"));
+        std::array<quint32, 5> found {};
+        QCOMPARE(getxattr(pathBytes(otherDisk.filePath("program")).constData(), capability,
+                     found.data(), sizeof found),
+            ssize_t(sizeof rights));
+        QCOMPARE(found, rights);
+    }
+
     /// Thunar would go on showing it.
     void aMovedItemGetsNoOtherNameInItsFolder()
     {
