@@ -79,12 +79,21 @@ FileError unreadable(const QString& path)
     return FileError::fromSystem(FileError::Access::Reading, EACCES, path);
 }
 
-/// What an administrator moves elsewhere still belongs to the people who work with it.
 bool isOwnFolder(const QString& folder)
 {
     // The folder itself, also behind a link.
     const auto attributes = Files::attributes(folder + "/.");
     return attributes && attributes->owner == getuid();
+}
+
+/// What an administrator moves elsewhere still belongs to the people who work with it. So does what
+/// others keep in the user's own folders, such as the database of a service, and only changes place
+/// there.
+bool isTakenOver(const QStringList& paths, const QString& folder)
+{
+    return isOwnFolder(folder) && !std::ranges::all_of(paths, [](const QString& path) {
+        return isOwnFolder(QFileInfo(path).path());
+    });
 }
 
 }
@@ -346,7 +355,7 @@ void ItemTransfer::askHelperToTransfer(const QStringList& paths)
     const auto transferred = Outcome<void>::of([&] {
         if (m_kind == Kind::Copy)
             askHelper<&RootHelperProtocol::copyItemsAtPaths>(paths, m_folder, getuid(), getgid());
-        else if (isOwnFolder(m_folder))
+        else if (isTakenOver(paths, m_folder))
             askHelper<&RootHelperProtocol::moveItemsAtPaths>(paths, m_folder, getuid(), getgid());
         else
             askHelper<&RootHelperProtocol::moveItemsAtPaths>(

@@ -479,7 +479,7 @@ private Q_SLOTS:
         QCOMPARE(actions.names(), "");
     }
 
-    void whatRootMovesToOthersKeepsItsOwner()
+    void rootTakesOverOnlyWhatEntersOwnFolders()
     {
         if (::geteuid() != 0)
             QSKIP("needs root");
@@ -487,19 +487,20 @@ private Q_SLOTS:
         constexpr uint school = 4343;
         ActionRunner actions;
         const ScriptedHelper helper;
-        const auto ownerAfterMove = [&](const QString& folder) {
-            const auto file = actions.file("a");
+        const auto archive = actions.folder("archive");
+        changeOwner(archive, school, school);
+        const auto ownerAfterMove = [&](const QString& source, const QString& folder) {
+            const auto file = source + "/a";
+            Files::replaceContents(file, "a");
             changeOwner(file, colleague, colleague);
             auto item = transfer(ActionType::moveTo, folder);
             item.execPrivilege = ExecPrivilege::root;
             actions.run(item, { file });
             return Files::attributes(folder + "/a")->owner;
         };
-        const auto own = actions.folder("own");
-        const auto archive = actions.folder("archive");
-        changeOwner(archive, school, school);
-        QCOMPARE(ownerAfterMove(own), ::getuid());
-        QCOMPARE(ownerAfterMove(archive), colleague);
+        QCOMPARE(ownerAfterMove(archive, actions.folder("own")), ::getuid());
+        QCOMPARE(ownerAfterMove(actions.folder("own"), actions.folder("other")), colleague);
+        QCOMPARE(ownerAfterMove(actions.folder("own"), archive), colleague);
     }
 
     /// The user sees what is waited for, and no question comes an hour later.
