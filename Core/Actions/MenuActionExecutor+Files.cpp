@@ -10,6 +10,7 @@
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/Logging/ActionLogger.h"
+#include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Localized.h"
@@ -147,8 +148,9 @@ void MenuActionExecutor::executeNewFileAction(
                     createFromTemplate(file.templatePath, path);
                 },
                 [&](const QStringList&) {
+                    // A copied link would lead every change into the template.
                     askHelper<&RootHelperProtocol::copyItemAtPath>(
-                        file.templatePath, path, true, getuid(), getgid());
+                        behindLinks(file.templatePath), path, true, getuid(), getgid());
                 });
         });
         Log::debug("[MenuActionExecutor] Created file: ", QFileInfo(*path).fileName());
