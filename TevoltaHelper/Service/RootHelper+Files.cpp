@@ -12,6 +12,7 @@
 #include "TevoltaHelper/Service/RootHelper.h"
 
 #include <cerrno>
+#include <vector>
 
 namespace {
 
@@ -66,11 +67,14 @@ void transferItems(Transfer transfer, const BatchWords& words, const QStringList
 
     const TargetDisk disk(folder);
     std::exception_ptr lastError;
+    // What fails keeps the name it would have got from the next of the same name: the caller sees
+    // by the names what isn't there.
+    std::vector<std::unique_ptr<PathClaim>> unused;
     for (const auto& source : sources) {
         if (!disk.isStillThere())
             throw FileError::fromSystem(FileError::Access::Reading, ENOENT, folder);
         const auto name = source.section('/', -1, -1, QString::SectionSkipEmpty);
-        const auto claim = PathClaim::ofFreeName(folder + '/' + name);
+        auto claim = PathClaim::ofFreeName(folder + '/' + name);
         const auto& target = claim->path();
         try {
             transfer(source, target);
@@ -79,6 +83,7 @@ void transferItems(Transfer transfer, const BatchWords& words, const QStringList
         } catch (const AppError& error) {
             Log::info("[RootHelper] Failed to ", words.infinitive, " ", source, ": ", error);
             lastError = std::current_exception();
+            unused.push_back(std::move(claim));
         }
     }
     if (lastError)

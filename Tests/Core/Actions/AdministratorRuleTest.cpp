@@ -342,11 +342,12 @@ private Q_SLOTS:
         ActionRunner actions;
         const auto item = copyTo(actions.folder("target"), ExecPrivilege::root);
         actions.alerts.answerNext("好");
-        QVERIFY(
-            !actions.run(item, { actions.path("gone"), actions.file("a"), actions.path("lost") }));
+        // A search finds files of one name in many folders.
+        QVERIFY(!actions.run(
+            item, { actions.path("gone/a"), actions.file("here/a"), actions.path("lost") }));
         QTRY_VERIFY(
-            actions.alerts.asked().last().detail.contains("2 个项目没有完成：\ngone\nlost\n"));
-        QCOMPARE(actions.names(*item.targetPath), "a");
+            actions.alerts.asked().last().detail.contains("2 个项目没有完成：\ngone/a\nlost\n"));
+        QCOMPARE(actions.names(*item.targetPath), "a 2");
     }
 };
 
