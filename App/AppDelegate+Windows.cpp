@@ -129,8 +129,8 @@ void AppDelegate::hideOthers() { m_minimizedOthers += DesktopWindows::minimizeOt
 
 void AppDelegate::showAll()
 {
-    const auto other = DesktopWindows::restore(std::exchange(m_minimizedOthers, {}));
+    DesktopWindows::restore(std::exchange(m_minimizedOthers, {}));
     m_windowRules.showHidden();
     if (const auto windows = m_windowRules.openWindows(); !windows.isEmpty())
-        DesktopWindows::activateAfter(other, *windows.first());
+        DesktopWindows::activate(*windows.first());
 }

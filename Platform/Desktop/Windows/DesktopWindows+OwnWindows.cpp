@@ -230,20 +230,31 @@ void DesktopWindows::activate(QWidget& window)
     window.show();
     window.raise();
     // Qt would ask again once the window is there. By then the user may have gone to another one.
-    if (const auto display = XDisplay::ofApplication())
-        display->activate(xcb_window_t(window.winId()));
+    if (XDisplay::ofApplication())
+        activateInTurn(xcb_window_t(window.winId()));
     else
         window.activateWindow();
 }
 
-void DesktopWindows::activateAfter(WindowId other, QWidget& window, int looks)
+void DesktopWindows::activateInTurn(WindowId window)
 {
-    const auto display = XDisplay::ofApplication();
-    // Xfce's window manager takes ours for the one with the keys until then, and would leave them
-    // to the other, behind it.
-    if (!display || other == 0 || looks == 0 || display->activeWindow() == other)
-        return activate(window);
-    MainQueue::postAfter(&window, 20ms, [=, &window] { activateAfter(other, window, looks - 1); });
+    // Those of the last moment, the latest at the end.
+    static QList<WindowId> turns;
+    turns.removeOne(window);
+    turns.append(window);
+    XDisplay::ofApplication()->activate(window);
+    // Xfce's window manager puts it in front, but may leave the keys to one before it.
+    const auto look = [window] {
+        const auto active = XDisplay::ofApplication()->activeWindow();
+        if (turns.endsWith(window) && active != window && turns.contains(active))
+            XDisplay::ofApplication()->activate(window);
+    };
+    MainQueue::postAfter(qApp, busyWindowManager, look);
+    MainQueue::postAfter(qApp, 2 * busyWindowManager, [window, look] {
+        look();
+        if (turns.endsWith(window))
+            turns.clear();
+    });
 }
 
 void DesktopWindows::activateCentered(QWidget& window)

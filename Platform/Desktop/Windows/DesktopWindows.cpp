@@ -379,18 +379,14 @@ QList<DesktopWindows::WindowId> DesktopWindows::minimizeOthers()
     return minimized;
 }
 
-DesktopWindows::WindowId DesktopWindows::restore(const QList<WindowId>& windows)
+void DesktopWindows::restore(const QList<WindowId>& windows)
 {
     const auto display = XDisplay::ofApplication();
     if (!display)
-        return 0;
+        return;
     const auto existing = display->property(display->root(), "_NET_CLIENT_LIST");
-    WindowId last = 0;
     for (const auto window : windows) {
-        if (!existing.contains(window) || !display->isMinimized(window))
-            continue;
-        display->activate(window);
-        last = window;
+        if (existing.contains(window) && display->isMinimized(window))
+            activateInTurn(window);
     }
-    return last;
 }

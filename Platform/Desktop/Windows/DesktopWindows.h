@@ -82,12 +82,11 @@ public:
 
     /// Minimises what can be seen of all other programs and answers which windows.
     static QList<WindowId> minimizeOthers();
-    /// Answers the last of them, which gets the keys; 0 when none was minimised any more.
-    static WindowId restore(const QList<WindowId>& windows);
-    /// Shows a window of ours in front, as soon as the other one has got the keys.
-    static void activateAfter(WindowId other, QWidget& window, int looks = 25);
+    static void restore(const QList<WindowId>& windows);
 
 protected:
+    /// For several windows, one right after the other: the last gets the keys.
+    static void activateInTurn(WindowId window);
     /// How long the keys of a dialog that has just closed may still be on their way; below 0 when
     /// they have arrived.
     static std::chrono::milliseconds longestReturnOfKeys();
