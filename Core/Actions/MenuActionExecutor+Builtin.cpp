@@ -198,7 +198,7 @@ void setHiddenAsRoot(const QString& path, bool hidden)
         program, std::nullopt, QStringList { flag, path }, std::nullopt, true);
     if (status != 0) {
         throw MenuActionError(MenuActionError::OperationFailed,
-            errors.value_or("chflags exit " + QString::number(status)));
+            errors.value_or("chflags exit " + QString::number(status)).trimmed());
     }
 }
 

@@ -206,6 +206,11 @@ private Q_SLOTS:
         QCOMPARE(::lstat((path("target/source").toUtf8() + unreadable).constData(), &status), 0);
         QCOMPARE(status.st_uid, somebody);
         QCOMPARE(owner("target/kept"), 0U);
+
+        // They can show again what root hides there.
+        const auto hide = Bundle::main().helperPrograms() + "/chflags";
+        QCOMPARE(QProcess::execute(hide, { "hidden", path("target/source/inner") }), 0);
+        QCOMPARE(owner("target/source/.hidden"), somebody);
     }
 
     /// As in backups, where an unchanged file is the same in each of them.

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/HiddenFlag.h"
 
+#include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
@@ -128,8 +129,14 @@ QList<QByteArray> hiddenItems(const QString& folder)
 
 void setHiddenItem(const QString& path, bool hidden)
 {
-    changeList(QFileInfo(path).path(), LastLink::Refuse,
-        [&](HiddenList& list) { set(list, path, hidden); });
+    const auto folder = QFileInfo(path).path();
+    const auto file = folder + "/.hidden";
+    const bool isNew = !Files::isTaken(file);
+    changeList(folder, LastLink::Refuse, [&](HiddenList& list) { set(list, path, hidden); });
+    // What root hides in a folder of the user's own, they show again without root.
+    const auto around = Files::attributes(folder + "/.");
+    if (isNew && around)
+        changeOwner(file, around->owner, around->group);
 }
 
 void refuseHidingName(const QString& path)
