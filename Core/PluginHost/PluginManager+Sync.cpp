@@ -84,6 +84,10 @@ void PluginManager::fullSyncWithFilesystem()
             else if (isMissing)
                 goneIds.append(plugin.id);
         }
+        // Then the whole folder may be lost, or its disk away. What the plugins have stored waits
+        // for their return.
+        if (!goneIds.isEmpty() && std::ranges::all_of(names, isHidden))
+            throw makeError("Plugins directory is empty");
     }
     const QSet<QString> folderIds(folders.keyBegin(), folders.keyEnd());
     Log::info("[PluginManager] Filesystem plugins: ", listed(folderIds));

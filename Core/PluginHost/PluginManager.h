@@ -66,7 +66,8 @@ public:
     /// Reads the manifests again; menu items stay.
     void reloadAllPluginTemplates();
 
-    /// Registers folders that have come and forgets plugins whose folder has gone.
+    /// Registers folders that have come and forgets plugins whose folder has gone. Throws when all
+    /// of them have.
     /// PluginManager+Sync.cpp
     void syncWithFilesystem();
     void fullSyncWithFilesystem();

@@ -113,8 +113,11 @@ private Q_SLOTS:
 
         row("copied in", copy("my tool"), "1 registered, 0 uninstalled", "com.example.tool my tool",
             "my tool");
-        row("deleted", install([this] { Files::remove(place()); }), "0 registered, 1 uninstalled",
-            "", "");
+        row("deleted", install([this] {
+            Files::makeFolder(place("other"));
+            Files::remove(place());
+        }),
+            "0 registered, 1 uninstalled", "", "other");
         row("manifest broken", install(manifest("{")), unchanged,
             "com.example.tool com.example.tool", "com.example.tool");
         row("id that is no name", manifest(R"({"id": "..", "name": "", "version": ""})"), unchanged,
@@ -189,6 +192,22 @@ private Q_SLOTS:
             cleanup();
             QVERIFY(Files::exists(m_container.path("working copy/main.lua")));
         }
+    }
+
+    /// Its disk may be away.
+    void pluginsOutliveTheirLostFolder()
+    {
+        inBackground([&] { m_plugins.installPlugin(PluginSource().folder()); });
+        PluginSettings(toolId).setValue("value", "key");
+        const auto elsewhere = m_container.path("elsewhere");
+        Files::move(place(""), elsewhere);
+        Files::makeFolder(place(""));
+        inBackground([&] { QVERIFY_EXCEPTION_THROWN(m_plugins.syncWithFilesystem(), AppError); });
+        Files::remove(place(""));
+        Files::move(elsewhere, place(""));
+        inBackground([&] { m_plugins.syncWithFilesystem(); });
+        QCOMPARE(m_plugins.getInstalledPlugins().size(), 1);
+        QCOMPARE(PluginSettings(toolId).value("key"), Value("value"));
     }
 
     void aSignedPluginKeepsItsSettingsFile()
