@@ -1159,6 +1159,8 @@ return Tool
     {
         const auto isUnanswered
             = [](const QString& failure) { return failure.startsWith("云端文件夹没有响应"); };
+        // An automatic backup may fail there, too.
+        const RecordingNotifications notifications;
         startAnew();
         mark("old");
         QCOMPARE(backup(), "");
