@@ -46,7 +46,9 @@ std::unique_ptr<PathClaim> PathClaim::ofFreeName(const QString& wanted)
 {
     QString latest;
     while (true) {
-        auto claim = std::make_unique<PathClaim>(uniqueDestinationPath(wanted, all()));
+        // By itself: a claim made while this set is still there would copy all the others.
+        const auto path = uniqueDestinationPath(wanted, all());
+        auto claim = std::make_unique<PathClaim>(path);
         // Another copy may have begun or ended since the choice. When all numbers are taken, this
         // one fails.
         const bool isFree = claim->isGranted() && !Files::isTaken(claim->path());
