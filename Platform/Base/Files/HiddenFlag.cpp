@@ -16,6 +16,7 @@
 #include <QFileInfo>
 #include <QMap>
 #include <sys/file.h>
+#include <unistd.h>
 
 namespace {
 
@@ -24,11 +25,14 @@ namespace {
 class HiddenList {
 public:
     HiddenList(const QString& folder, LastLink lastLink)
-        : m_path(folder + "/.hidden")
+        : m_folder(folder)
+        , m_path(folder + "/.hidden")
         , m_lastLink(lastLink)
     {
-        if (const auto contents = contentsIfThere(m_path, lastLink))
+        if (const auto contents = contentsIfThere(m_path, lastLink)) {
             m_lines = contents->split('\n');
+            m_isNew = false;
+        }
     }
 
     const QList<QByteArray>& lines() const { return m_lines; }
@@ -60,12 +64,18 @@ public:
         FileReplacement file(m_path, 0644,
             m_lastLink == LastLink::Refuse ? FileLinks::Replaced : FileLinks::Followed);
         file.write(contents.constData(), contents.size());
+        // What root hides in a folder of the user's own, they show again without root.
+        const auto folder = Files::attributes(m_folder + "/.");
+        if (m_isNew && folder && ::geteuid() == 0)
+            setOwner(file.descriptor(), folder->owner, folder->group);
         file.finish();
     }
 
 private:
+    const QString m_folder;
     const QString m_path;
     const LastLink m_lastLink;
+    bool m_isNew = true;
     QList<QByteArray> m_lines;
 };
 
@@ -129,14 +139,8 @@ QList<QByteArray> hiddenItems(const QString& folder)
 
 void setHiddenItem(const QString& path, bool hidden)
 {
-    const auto folder = QFileInfo(path).path();
-    const auto file = folder + "/.hidden";
-    const bool isNew = !Files::isTaken(file);
-    changeList(folder, LastLink::Refuse, [&](HiddenList& list) { set(list, path, hidden); });
-    // What root hides in a folder of the user's own, they show again without root.
-    const auto around = Files::attributes(folder + "/.");
-    if (isNew && around)
-        changeOwner(file, around->owner, around->group);
+    changeList(QFileInfo(path).path(), LastLink::Refuse,
+        [&](HiddenList& list) { set(list, path, hidden); });
 }
 
 void refuseHidingName(const QString& path)
