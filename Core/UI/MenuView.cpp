@@ -57,6 +57,15 @@ QPoint scaledPoint(const QPoint& point)
     return point;
 }
 
+/// Like a wheel at this point: steps above 0 lead towards the first entry.
+void scrollMenu(QMenu& menu, const QPointF& point, int steps)
+{
+    QWheelEvent wheel(point, menu.mapToGlobal(point), {},
+        { 0, steps * int(QWheelEvent::DefaultDeltasPerStep) }, Qt::NoButton, Qt::NoModifier,
+        Qt::NoScrollPhase, false);
+    QApplication::sendEvent(&menu, &wheel);
+}
+
 /// Scrolls a menu that is higher than the screen while the pointer is on one of its arrows. QMenu
 /// does so only while no submenu is open; then it would open or run the entry behind the arrow.
 class ArrowScrolling {
@@ -107,15 +116,10 @@ private:
 
     void scroll()
     {
-        const auto steps = direction();
-        if (!steps) {
+        if (const auto steps = direction())
+            scrollMenu(*m_menu, m_point, steps);
+        else
             m_timer.stop();
-            return;
-        }
-        QWheelEvent wheel(m_point, m_menu->mapToGlobal(m_point), {},
-            { 0, steps * int(QWheelEvent::DefaultDeltasPerStep) }, Qt::NoButton, Qt::NoModifier,
-            Qt::NoScrollPhase, false);
-        QApplication::sendEvent(m_menu, &wheel);
     }
 
     QPointer<QMenu> m_menu;
@@ -192,8 +196,9 @@ public:
         const auto* entry = type == QEvent::KeyRelease
             ? nullptr
             : entryFor(pressedKey(*key), heldModifiers(*key));
-        if (!entry && type == QEvent::KeyPress && key->key() == Qt::Key_Up)
-            return beginsAtHiddenEnd(qobject_cast<QMenu*>(target));
+        if (auto* menu = qobject_cast<QMenu*>(target); menu && !entry && type == QEvent::KeyPress
+            && key->key() == Qt::Key_Up && !menu->activeAction())
+            showEnd(*menu);
         if (!entry)
             return false;
         event->accept();
@@ -263,18 +268,14 @@ private:
 
     /// The first arrow up chooses the last entry. QMenu doesn't scroll there, so Return would run
     /// it unseen.
-    static bool beginsAtHiddenEnd(QMenu* menu)
+    static void showEnd(QMenu& menu)
     {
-        if (!menu || menu->activeAction())
-            return false;
-        const auto actions = menu->actions();
-        const auto last = std::find_if(actions.rbegin(), actions.rend(), [](const QAction* action) {
-            return action->isVisible() && action->isEnabled() && !action->isSeparator();
-        });
-        if (last == actions.rend() || menu->rect().contains(menu->actionGeometry(*last)))
-            return false;
-        menu->setActiveAction(*last);
-        return true;
+        const auto place = [&] { return menu.actionGeometry(menu.actions().first()).top(); };
+        int before = 0;
+        do {
+            before = place();
+            scrollMenu(menu, menu.rect().center(), -1);
+        } while (place() < before);
     }
 
     void showAlternates(bool isOptionHeld)

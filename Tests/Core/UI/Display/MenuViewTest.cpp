@@ -126,14 +126,20 @@ private Q_SLOTS:
     void longMenusShowTheLastEntryWhenAKeyChoosesIt()
     {
         m_menu.entries.fill({ .title = "A favourite folder" }, 300);
+        const auto submenu = std::make_shared<Menu>();
+        submenu->entries = { { .title = "Open" } };
+        m_menu.entries.last().submenu = submenu;
         bool isShown = false;
         popUp([&] {
             QTRY_VERIFY(!openTitles().isEmpty());
             auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            const auto actions = menu->actions();
             constexpr quint32 up = 0xff52;
             press({ up });
-            QTRY_COMPARE(menu->activeAction(), menu->actions().last());
-            isShown = menu->rect().contains(menu->actionGeometry(menu->activeAction()));
+            QTRY_COMPARE(menu->activeAction(), actions.last());
+            isShown = menu->rect().contains(menu->actionGeometry(actions.last()));
+            press({ up });
+            QTRY_COMPARE(menu->activeAction(), actions[actions.size() - 2]);
             press({ 0xff1b });
         });
         QVERIFY(isShown);
