@@ -218,10 +218,14 @@ private Q_SLOTS:
     {
         if (::geteuid() != 0)
             QSKIP("needs root");
-        for (const auto* name : { "old/file", "old/unchanged", "old/place", "mounted" })
+        for (const auto* name :
+            { "old/file", "old/twice", "old/unchanged", "old/place", "mounted" })
             write(name, "x");
         const auto unchanged = pathBytes(path("old/unchanged"));
         QCOMPARE(::link(unchanged.constData(), pathBytes(path("new")).constData()), 0);
+        QCOMPARE(::link(pathBytes(path("old/twice")).constData(),
+                     pathBytes(path("old/again")).constData()),
+            0);
         // A container may refuse that.
         ::mount(pathBytes(path("mounted")).constData(), pathBytes(path("old/place")).constData(),
             nullptr, MS_BIND, nullptr);
@@ -231,6 +235,7 @@ private Q_SLOTS:
             m_helper.moveItemsAtPaths({ path("old") }, path("target"), somebody, somebody, reply);
         }));
         QCOMPARE(owner("target/old/file"), somebody);
+        QCOMPARE(owner("target/old/twice"), somebody);
         QCOMPARE(owner("new"), 0U);
         QCOMPARE(owner("mounted"), 0U);
     }

@@ -6,43 +6,65 @@
 
 #include <cerrno>
 #include <fcntl.h>
+#include <map>
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
+#include <utility>
 
 namespace {
 
-/// Does this belong to more than its folder? A file may have other names elsewhere, such as in the
-/// next backup, and another disk or file may be mounted in its place. A device leads to all that is
-/// on one.
-bool isShared(int folder, const char* name)
-{
-    struct statx info;
-    if (::statx(
-            folder, name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT, STATX_TYPE | STATX_NLINK, &info)
-        != 0)
-        return false;
-    if ((info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0)
-        return true;
-    if (S_ISDIR(info.stx_mode))
-        return false;
-    return info.stx_nlink > 1 || S_ISBLK(info.stx_mode) || S_ISCHR(info.stx_mode);
-}
-
-/// What a folder holds comes before the folder itself: its new owner could otherwise put something
-/// else into it meanwhile.
-void changeContents(FolderReader& folder, uid_t user, gid_t group)
-{
-    while (const auto name = folder.next()) {
-        if (isShared(folder.number(), name->constData()))
-            continue;
-        try {
-            FolderReader inner(folder, *name);
-            changeContents(inner, user, group);
-        } catch (const AppError&) {
-            // A file, a link or a folder that has gone.
-        }
-        ::fchownat(folder.number(), name->constData(), user, group, AT_SYMLINK_NOFOLLOW);
+/// Changes the owners of what a folder holds.
+class ContentsOwner {
+public:
+    ContentsOwner(uid_t user, gid_t group)
+        : m_user(user)
+        , m_group(group)
+    {
     }
-}
+
+    /// Does this belong to more than its folder? A file may have other names elsewhere, such as in
+    /// the next backup, and another disk or file may be mounted in its place. A device leads to all
+    /// that is on one.
+    bool isShared(int folder, const char* name)
+    {
+        struct statx info;
+        if (::statx(folder, name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT,
+                STATX_TYPE | STATX_NLINK | STATX_INO, &info)
+            != 0)
+            return false;
+        if ((info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0 || S_ISBLK(info.stx_mode)
+            || S_ISCHR(info.stx_mode))
+            return true;
+        if (S_ISDIR(info.stx_mode) || info.stx_nlink == 1)
+            return false;
+        // With the last of its names it is known to have none elsewhere.
+        const auto disk = makedev(info.stx_dev_major, info.stx_dev_minor);
+        return ++m_names[{ disk, info.stx_ino }] < info.stx_nlink;
+    }
+
+    /// What a folder holds comes before the folder itself: its new owner could otherwise put
+    /// something else into it meanwhile.
+    void change(FolderReader& folder)
+    {
+        while (const auto name = folder.next()) {
+            if (isShared(folder.number(), name->constData()))
+                continue;
+            try {
+                FolderReader inner(folder, *name);
+                change(inner);
+            } catch (const AppError&) {
+                // A file, a link or a folder that has gone.
+            }
+            ::fchownat(folder.number(), name->constData(), m_user, m_group, AT_SYMLINK_NOFOLLOW);
+        }
+    }
+
+private:
+    const uid_t m_user;
+    const gid_t m_group;
+    /// How many were found of files that have several.
+    std::map<std::pair<dev_t, ino_t>, quint32> m_names;
+};
 
 }
 
@@ -52,11 +74,12 @@ int changeOwner(const QString& path, std::optional<uint> user, std::optional<uin
     const auto uid = user.value_or(uid_t(-1));
     const auto gid = group.value_or(gid_t(-1));
     const auto item = pathBytes(path);
-    if (isShared(AT_FDCWD, item.constData()))
+    ContentsOwner contents(uid, gid);
+    if (contents.isShared(AT_FDCWD, item.constData()))
         return EPERM;
     try {
         FolderReader folder(path, FolderReader::LastLink::Refuse);
-        changeContents(folder, uid, gid);
+        contents.change(folder);
     } catch (const AppError&) {
         // Not a folder.
     }
