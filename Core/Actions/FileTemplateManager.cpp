@@ -10,17 +10,39 @@
 #include "Platform/Base/Files/Trash.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Background.h"
 
 #include <algorithm>
 #include <QCollator>
 #include <QDir>
 
+using namespace std::chrono_literals;
+
 namespace {
+
+/// What a link leads to may lie on a share that doesn't answer. Then it passes for a file.
+QFileInfoList filesAndLinks(const QString& folder)
+{
+    constexpr auto longestLook = 500ms;
+    const auto look
+        = [folder] { return QDir(folder).entryInfoList(QDir::Files | QDir::Hidden, QDir::Name); };
+    if (const auto files = answerWithin(longestLook, look))
+        return *files;
+    QFileInfoList files;
+    for (const auto& name : Files::list(folder)) {
+        using Type = FileAttributes::Type;
+        const auto path = folder + '/' + name;
+        const auto type = Files::requiredAttributes(path).type;
+        if (type == Type::File || type == Type::Link)
+            files.append(QFileInfo(path));
+    }
+    return files;
+}
 
 /// As file managers sort them: "Week 2" comes before "Week 10".
 QFileInfoList templateFiles(const QString& folder)
 {
-    auto files = QDir(folder).entryInfoList(QDir::Files | QDir::Hidden, QDir::Name);
+    auto files = filesAndLinks(folder);
     // Unfinished copies, and what editors keep beside a file.
     files.removeIf([](const QFileInfo& file) {
         const auto name = file.fileName();
