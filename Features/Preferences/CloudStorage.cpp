@@ -2,6 +2,7 @@
 
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
+#include "Core/Data/DatabaseDigest.h"
 #include "Core/Data/DatabaseErrors.h"
 #include "Core/Data/Preferences.h"
 #include "Core/PluginHost/PluginManager.h"
@@ -220,6 +221,14 @@ bool CloudStorage::isPresent(const QString& identity) const
     const auto last = LastBackup::stored();
     return !identity.isEmpty() && last.identity == identity && !last.configuration.isEmpty()
         && !hasChanges();
+}
+
+bool CloudStorage::hasSameMenus(const QString& identity) const
+{
+    const auto last = LastBackup::stored();
+    const auto menus = AppDatabase::shared().readOr(
+        uniqueId(), "[CloudStorage] The present menus can't be compared", databaseDigest);
+    return !identity.isEmpty() && last.identity == identity && last.configuration.startsWith(menus);
 }
 
 bool CloudStorage::isRestoreRegretted(const CloudBackups::Backup& newest) const

@@ -842,6 +842,8 @@ return Tool
         // Nobody wants to restore what this computer has just backed up.
         const auto wanted = present().last();
         QCOMPARE(proposed(), wanted);
+        Files::replaceContents(AppPaths::pluginDataDirectory() + "/data", "written by a plugin");
+        QCOMPARE(proposed(), wanted);
         // Users who have a part of it are asked to restore it again.
         const auto resources = separate() + '/' + wanted + "/Resources";
         const auto aside = m_container.path("aside");
@@ -1076,7 +1078,7 @@ return Tool
         PluginFolder::discard(resources);
         Files::makeLink(resources, m_container.path("disk"));
         QVERIFY(backup().contains("disk"));
-        QCOMPARE(backUpAutomatically(), made);
+        QCOMPARE(present(), made);
         // Perhaps for good.
         QCOMPARE(restore(), "");
         QCOMPARE(marks(), all("mine"));

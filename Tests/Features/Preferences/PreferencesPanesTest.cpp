@@ -534,7 +534,7 @@ private Q_SLOTS:
         unusable.setFileTime(QDateTime::fromSecsSinceEpoch(0), QFileDevice::FileModificationTime);
         restore("恢复", [](QWidget& choice) {
             QCOMPARE(static_cast<QComboBox&>(choice).count(), 2);
-            static_cast<QComboBox&>(choice).setCurrentIndex(1);
+            static_cast<QComboBox&>(choice).setCurrentIndex(0);
         });
         m_alerts.answerNext("确定");
         QTRY_COMPARE(m_alerts.lastMessage(), "恢复失败");
