@@ -55,7 +55,7 @@ void WindowMenu::bringAllToFront()
     const auto windows = m_openWindows();
     for (auto window = windows.rbegin(); window != windows.rend(); ++window) {
         if (!(*window)->isMinimized())
-            (*window)->raise();
+            DesktopWindows::activate(**window);
     }
     // Questions and progress panels would stay hidden behind the larger ones.
     for (auto* window : QApplication::topLevelWidgets()) {
