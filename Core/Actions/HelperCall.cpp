@@ -57,5 +57,6 @@ std::exception_ptr failureOfHelper(const std::exception_ptr& error)
         return error;
     return std::make_exception_ptr(MenuActionError(MenuActionError::OperationFailed,
         errorText(error) + "\n\n"
-            + localized("管理员在那里也没有权限。有些共享和磁盘只允许连接它们的用户访问。")));
+            + localized("管理员在那里也没有权限。有些共享和磁盘只允许连接它们的用户访问，"
+                        "有些文件被锁定，任何人都不能更改。")));
 }

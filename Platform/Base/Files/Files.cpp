@@ -184,6 +184,7 @@ std::optional<FileAttributes> Files::attributes(const QString& path)
         .inode = info.stx_ino,
         .names = info.stx_nlink,
         .isMountPoint = (info.stx_attributes & STATX_ATTR_MOUNT_ROOT) != 0,
+        .isLocked = (info.stx_attributes & (STATX_ATTR_IMMUTABLE | STATX_ATTR_APPEND)) != 0,
     };
     if (info.stx_mask & STATX_BTIME)
         attributes.created = date(info.stx_btime);

@@ -54,6 +54,8 @@ struct FileAttributes {
     uint names;
     /// Something is mounted there.
     bool isMountPoint;
+    /// Nobody may change, move or remove it, root included, until that is taken back.
+    bool isLocked;
 };
 
 /// Hears of each piece that was copied. False ends the copy with ECANCELED and leaves nothing of

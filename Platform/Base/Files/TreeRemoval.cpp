@@ -91,7 +91,7 @@ void TreeRemoval::requireRights(const QString& path, const Step& step)
     const auto user = geteuid();
     const bool isOthers = item && folder && (folder->permissions & S_ISVTX) != 0 && user != 0
         && item->owner != user && folder->owner != user;
-    if (isOthers)
+    if (isOthers || (item && item->isLocked))
         fail(EPERM);
     if (item && item->isMountPoint)
         fail(EBUSY);

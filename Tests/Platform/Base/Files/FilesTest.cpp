@@ -26,11 +26,13 @@
 #include <fcntl.h>
 #include <functional>
 #include <linux/filter.h>
+#include <linux/fs.h>
 #include <linux/seccomp.h>
 #include <QFile>
 #include <QScopeGuard>
 #include <QTest>
 #include <sys/inotify.h>
+#include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <sys/prctl.h>
 #include <sys/resource.h>
@@ -426,6 +428,27 @@ private Q_SLOTS:
             }
             QVERIFY(wholeItems > 0);
         }
+    }
+
+    /// The rest of its folder would go, and the user be told of no permission.
+    void aFolderWithALockedFileStaysWhole()
+    {
+        const QTemporaryDir disk;
+        const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
+        for (int number = 0; number < 9; ++number)
+            Files::replaceContents(disk.filePath(QString::number(number)), "text");
+        const FileDescriptor file(
+            open(pathBytes(disk.filePath("4")).constData(), O_RDONLY | O_CLOEXEC));
+        const auto lock = [&](int flags) { return ioctl(file.number(), FS_IOC_SETFLAGS, &flags); };
+        if (lock(FS_IMMUTABLE_FL) != 0)
+            QSKIP("needs root and a disk that knows locked files");
+        const int removal = codeOf([&] { Files::remove(disk.path()); });
+        const int move = codeOf([&] { Files::move(disk.path(), otherDisk.filePath("moved")); });
+        lock(0);
+        QCOMPARE(removal, 513);
+        QCOMPARE(move, 513);
+        QCOMPARE(Files::list(disk.path()).size(), 9);
+        QCOMPARE(Files::list(otherDisk.path()), QStringList());
     }
 
     /// As when root moves a program or a whole system.
