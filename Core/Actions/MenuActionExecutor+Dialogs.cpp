@@ -30,9 +30,12 @@ namespace {
 
 const auto defaultSound = QStringLiteral("Glass.aiff");
 
+/// Whoever has chosen another application or title wouldn't find that there.
 bool isInLibrary(const MenuItem& item)
 {
-    return item.templateId && MenuTemplateManager::shared().fetch(*item.templateId);
+    const auto original
+        = item.templateId ? MenuTemplateManager::shared().fetch(*item.templateId) : nullptr;
+    return original && original->actionTarget == item.actionTarget && original->title == item.title;
 }
 
 /// Work may end at any time. From any thread.

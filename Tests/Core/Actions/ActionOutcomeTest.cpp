@@ -1,5 +1,6 @@
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/MenuActionExecutor.h"
+#include "Core/Data/AppDatabase.h"
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/MenuTemplateManager.h"
 #include "Core/IPC/HelperInstaller.h"
@@ -159,20 +160,21 @@ private Q_SLOTS:
     {
         ActionRunner actions;
         RecordingShell shell;
-        MenuItem item("Editor", ActionType::openWith);
+        MenuTemplate original("Editor", ActionType::openWith, false, 0);
+        original.openType = OpenType::appName;
+        original.actionTarget = "No Such Editor";
+        AppDatabase::shared().write([&](SQLite::Database& database) { original.insert(database); });
+        auto item = original.makeMenuItem();
         item.id = 1;
-        item.openType = OpenType::appName;
-        item.actionTarget = "No Such Editor";
         // Only what the library has can be dragged back.
-        for (const auto& templateId :
-            { MenuTemplateManager::shared().fetchAll().first()->id, std::optional<qint64>() }) {
-            item.templateId = templateId;
+        for (const bool isInLibrary : { true, false }) {
+            if (!isInLibrary)
+                item.actionTarget = "My Own Editor";
             actions.alerts.answerNext("从菜单中移除");
             QVERIFY(!actions.run(item, { actions.file("a") }));
             QTRY_COMPARE(shell.shown, QStringList("without Editor"));
             shell.shown.clear();
-            QCOMPARE(
-                actions.alerts.asked().last().detail.contains("模板库"), templateId.has_value());
+            QCOMPARE(actions.alerts.asked().last().detail.contains("模板库"), isInLibrary);
         }
     }
 };
