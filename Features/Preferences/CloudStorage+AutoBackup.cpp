@@ -44,7 +44,12 @@ bool CloudStorage::isAutoBackupLate() const
 
 void CloudStorage::noteFailure(const CloudStorageError& error)
 {
-    if (isAutoBackupLate())
+    if (!isAutoBackupLate())
+        return;
+    // After days without the computer, the folder may be mounted a little later than that starts.
+    const bool isFirst = lastCheckAt() && !UserDefaults::standard().value(lateFailureKey);
+    UserDefaults::standard().setValue(lateFailureKey, true);
+    if (!isFirst)
         waitForUser(error.text());
 }
 
@@ -130,7 +135,8 @@ void CloudStorage::noteCheck()
     // The folder may not have answered when the user chose it.
     if (!lastBackupAt())
         setLastBackupAt(LastBackup::stored().madeAt);
-    UserDefaults::standard().setValue(obstacleKey, {});
+    for (const auto& key : { obstacleKey, lateFailureKey })
+        UserDefaults::standard().setValue(key, {});
     UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentDateTime());
     Log::info("[CloudStorage] Nothing has changed since the last backup");
 }

@@ -205,7 +205,7 @@ std::optional<QDateTime> CloudStorage::lastCheckAt() const
 void CloudStorage::setLastBackupAt(const std::optional<QDateTime>& date)
 {
     UserDefaults::standard().setValue(lastBackupKey, date ? Value(*date) : Value());
-    for (const auto& key : { lastCheckKey, obstacleKey })
+    for (const auto& key : { lastCheckKey, obstacleKey, lateFailureKey })
         UserDefaults::standard().setValue(key, {});
 }
 

@@ -92,6 +92,7 @@ private:
     static inline const QString lastCheckKey = QStringLiteral("TVLCloudLastCheckAt");
     static inline const QString obstacleKey = QStringLiteral("TVLCloudAutoBackupObstacle");
     static inline const QString toldKey = QStringLiteral("TVLCloudAutoBackupToldAt");
+    static inline const QString lateFailureKey = QStringLiteral("TVLCloudAutoBackupLateFailure");
 
     void run(CloudStorageError::Reason failure, const Progress& progress,
         const Completion& completion,
@@ -112,7 +113,8 @@ private:
     /// Does the folder hold just what this computer has?
     bool isBackedUp(const QString& folder) const;
     void noteCheck();
-    /// Most failures pass: a disk isn't connected, or a network is away.
+    /// Most failures pass: a disk isn't connected, or a network is away. The user hears of the
+    /// second one that is late.
     void noteFailure(const CloudStorageError& error);
     /// Tells the user, and again each week as long as something isn't backed up.
     void waitForUser(const QString& obstacle);

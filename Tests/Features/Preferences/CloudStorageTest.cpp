@@ -1249,8 +1249,13 @@ return Tool
         };
         fail(2);
         QVERIFY(!m_storage.autoBackupObstacle());
-        fail(4);
+        // The computer may have been off, and the folder be mounted a little later.
+        m_storage.setLastBackupAt(QDateTime::currentDateTime().addDays(-4));
+        failAgain();
+        QVERIFY(!m_storage.autoBackupObstacle());
+        failAgain();
         QVERIFY(m_storage.autoBackupObstacle());
+        failAgain();
         QTRY_COMPARE(notifications.posted().size(), 1);
         RecordingShell shell;
         QVERIFY(comesTrue([&] {
