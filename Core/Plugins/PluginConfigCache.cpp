@@ -26,6 +26,46 @@ std::optional<PluginSettingsSchema> schemaIn(const Value& settings)
         settings };
 }
 
+/// The names under which a field's value may be stored.
+QStringList namesOf(const Value& field, const PluginConfig& config)
+{
+    QStringList names;
+    for (const auto* key : { "id", "key" }) {
+        if (const auto name = field[key].text())
+            names.append(config.localized(*name));
+    }
+    return names;
+}
+
+QHash<QString, QHash<QString, QString>> translatedChoices(const PluginConfig& config)
+{
+    QHash<QString, QHash<QString, QString>> choices;
+    if (!config.settingsSchema || !config.localization)
+        return choices;
+    QList<PluginLocalization> languages;
+    for (const auto& field : config.settingsSchema->fields.value_or(Value::List())) {
+        const auto options = field["options"].textList().value_or(QStringList());
+        QStringList present;
+        for (const auto& option : options)
+            present.append(config.localized(option));
+        if (field["type"].text() != "select" || present == options)
+            continue;
+        if (languages.isEmpty())
+            languages = PluginLocalization::inAllLanguages(config.installPath);
+        QHash<QString, QString> texts;
+        for (const auto& language : languages) {
+            for (qsizetype index = 0; index < options.size(); ++index) {
+                const auto text = language.interpolate(options[index]);
+                if (!present.contains(text) && !texts.contains(text))
+                    texts.insert(text, present[index]);
+            }
+        }
+        for (const auto& name : namesOf(field, config))
+            choices.insert(name, texts);
+    }
+    return choices;
+}
+
 std::optional<Value> readManifest(const QString& path)
 {
     QByteArray contents;
@@ -63,6 +103,7 @@ std::optional<PluginConfig> readConfig(const QString& folder)
             = std::make_shared<const PluginLocalization>(folder, config.metadata.locale);
     }
     config.installPath = folder;
+    config.translatedChoices = translatedChoices(config);
     Log::debug("[PluginConfigCache] Loaded config for plugin: ", config.metadata.id);
     return config;
 }
@@ -81,12 +122,8 @@ QStringList PluginConfig::secretSettings() const
         return names;
     for (const auto& field : settingsSchema->fields.value_or(Value::List())) {
         const auto type = field["type"].text();
-        if (type != "password" && type != "secure")
-            continue;
-        for (const auto* key : { "id", "key" }) {
-            if (const auto name = field[key].text())
-                names.append(localized(*name));
-        }
+        if (type == "password" || type == "secure")
+            names += namesOf(field, *this);
     }
     return names;
 }

@@ -24,6 +24,9 @@ struct PluginConfig {
     /// None when the plugin brings no translations.
     std::shared_ptr<const PluginLocalization> localization;
     QString installPath;
+    /// For each setting that people choose from a list: what its options are called in the
+    /// plugin's other languages, and their texts in the present one.
+    QHash<QString, QHash<QString, QString>> translatedChoices;
 
     /// Fills the placeholders of a text from the manifest.
     QString localized(const QString& text) const;

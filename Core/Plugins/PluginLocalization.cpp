@@ -12,6 +12,19 @@ namespace {
 
 QString localesFolder(const QString& pluginFolder) { return pluginFolder + "/locales"; }
 
+QStringList localesIn(const QString& pluginFolder)
+{
+    QStringList locales;
+    if (!PluginLocalization::exists(pluginFolder))
+        return locales;
+    for (const auto& name : Files::list(localesFolder(pluginFolder))) {
+        if (name.endsWith(".json"))
+            locales.append(name.chopped(5));
+    }
+    locales.sort();
+    return locales;
+}
+
 }
 
 QStringList preferredLanguages()
@@ -43,21 +56,27 @@ bool PluginLocalization::exists(const QString& pluginFolder)
 
 PluginLocalization::PluginLocalization(
     const QString& pluginFolder, const std::optional<QString>& defaultLocale)
+    : m_availableLocales(localesIn(pluginFolder))
 {
     const auto folder = localesFolder(pluginFolder);
-    if (exists(pluginFolder)) {
-        for (const auto& name : Files::list(folder)) {
-            if (name.endsWith(".json"))
-                m_availableLocales.append(name.chopped(5));
-        }
-    }
     if (m_availableLocales.isEmpty()) {
         Log::debug("[PluginLocalization] No locale files found in ", folder);
         return;
     }
-    m_availableLocales.sort();
     m_currentLocale = resolveLocale(defaultLocale);
     loadLocaleFile(folder + '/' + m_currentLocale + ".json");
+}
+
+QList<PluginLocalization> PluginLocalization::inAllLanguages(const QString& pluginFolder)
+{
+    QList<PluginLocalization> languages;
+    for (const auto& locale : localesIn(pluginFolder)) {
+        PluginLocalization language;
+        language.loadLocaleFile(localesFolder(pluginFolder) + '/' + locale + ".json");
+        languages.append(language);
+    }
+    languages.append(PluginLocalization());
+    return languages;
 }
 
 QString PluginLocalization::resolveLocale(const std::optional<QString>& defaultLocale) const

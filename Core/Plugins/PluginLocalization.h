@@ -14,6 +14,9 @@ public:
         const QString& pluginFolder, const std::optional<QString>& defaultLocale = {});
     /// Has the plugin any translations?
     static bool exists(const QString& pluginFolder);
+    /// Its texts in every language that it has. One more has none: there the keys stand, as where a
+    /// translation is missing.
+    static QList<PluginLocalization> inAllLanguages(const QString& pluginFolder);
 
     const QString& currentLocale() const { return m_currentLocale; }
     const QStringList& availableLocales() const { return m_availableLocales; }
@@ -32,6 +35,7 @@ public:
     Value localizeDictionary(const Value& value) const;
 
 private:
+    PluginLocalization() = default;
     QString resolveLocale(const std::optional<QString>& defaultLocale) const;
     void loadLocaleFile(const QString& path);
 

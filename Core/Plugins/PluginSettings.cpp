@@ -26,12 +26,6 @@ QString settingsFile(const QString& pluginId)
     return AppPaths::pluginDataDirectory(pluginId) + "/settings.json";
 }
 
-QStringList secretNames(const QString& pluginId)
-{
-    const auto config = PluginConfigCache::shared().config(pluginId);
-    return config ? config->secretSettings() : QStringList();
-}
-
 Value::Dictionary valuesIn(const QString& file)
 {
     const auto contents = contentsIfThere(file);
@@ -58,8 +52,11 @@ QByteArray fileContents(const Value::Dictionary& settings)
 PluginSettings::PluginSettings(const QString& pluginId)
     : m_settingsFilePath(settingsFile(pluginId))
     , m_secretsFilePath(AppPaths::pluginSecretsFile(pluginId))
-    , m_secretNames(secretNames(pluginId))
 {
+    if (const auto config = PluginConfigCache::shared().config(pluginId)) {
+        m_secretNames = config->secretSettings();
+        m_translatedChoices = config->translatedChoices;
+    }
 }
 
 Value::Dictionary PluginSettings::secrets() const
@@ -75,6 +72,18 @@ Value::Dictionary PluginSettings::secrets() const
     }
 }
 
+void PluginSettings::translateChoices(Value::Dictionary& settings) const
+{
+    for (auto choice = m_translatedChoices.begin(); choice != m_translatedChoices.end(); ++choice) {
+        const auto setting = settings.find(choice.key());
+        if (setting == settings.end())
+            continue;
+        const auto text = setting->text().value_or(QString());
+        if (const auto present = choice->constFind(text); present != choice->cend())
+            *setting = *present;
+    }
+}
+
 Value::Dictionary PluginSettings::loadAll()
 {
     std::scoped_lock lock(settingsMutex);
@@ -84,6 +93,7 @@ Value::Dictionary PluginSettings::loadAll()
     auto settings = stored;
     // An old backup brings old ones. Those of this computer are nowhere else.
     settings.insert(secrets());
+    translateChoices(settings);
     m_cachedSettings = settings;
     // From an earlier version of the program or the plugin, or from a backup of that time.
     const bool hasOpenSecrets = std::ranges::any_of(

@@ -3,9 +3,11 @@
 #include "Platform/Base/Values/Value.h"
 
 #include <functional>
+#include <QHash>
 
 /// The settings of one plugin: the file `settings.json` in its data folder, and a second one for
-/// what people type into password fields, which no backup holds. From any thread; failures to read
+/// what people type into password fields, which no backup holds. What they have chosen from a list
+/// is read in the present language, whatever it was then. From any thread; failures to read
 /// or write are thrown as AppError.
 ///
 /// Each use makes an object of its own, since one that has read the file doesn't see what others
@@ -35,9 +37,11 @@ public:
 
 private:
     Value::Dictionary secrets() const;
+    void translateChoices(Value::Dictionary& settings) const;
 
     QString m_settingsFilePath;
     QString m_secretsFilePath;
     QStringList m_secretNames;
+    QHash<QString, QHash<QString, QString>> m_translatedChoices;
     std::optional<Value::Dictionary> m_cachedSettings;
 };

@@ -149,6 +149,25 @@ private Q_SLOTS:
         QVERIFY(!Files::exists(secretsFile));
     }
 
+    void readsChoicesInThePresentLanguage()
+    {
+        write("plugin.json", R"({"id": "com.example.data", "name": "Data", "version": "1",
+            "settings": {"fields": [{"key": "delimiter", "type": "select", "label": "Delimiter",
+                "options": ["{{semicolon}}", "{{comma}}"]}]}})");
+        write("locales/zh.json", R"({"semicolon": "分号", "comma": "逗号"})");
+        write("locales/en.json", R"({"semicolon": "Semicolon", "comma": "Comma"})");
+        install();
+        const auto comma = PluginConfigCache::shared().config(pluginId)->localized("{{comma}}");
+        QVERIFY(comma == "Comma" || comma == "逗号");
+        // The key was stored while a translation was missing.
+        for (const auto* stored : { "Comma", "逗号", "comma" }) {
+            PluginSettings(pluginId).setValue(stored, "delimiter");
+            QCOMPARE(PluginSettings(pluginId).value("delimiter"), Value(comma));
+        }
+        PluginSettings(pluginId).setValue("|", "delimiter");
+        QCOMPARE(PluginSettings(pluginId).value("delimiter"), Value("|"));
+    }
+
     void movesOldSettings()
     {
         const auto oldFile = m_folder + "/settings.json";
