@@ -35,6 +35,9 @@ void keepKeysInDialogs()
         auto* front = active ? frontDialog(active) : nullptr;
         if (!display || front == active)
             return;
+        // They may come from a question that has closed, and be meant for the next one by now.
+        if (auto* next = DesktopWindows::latestInTurn())
+            front = frontDialog(next);
         display->activate(xcb_window_t(front->winId()));
         display->tellFocus(xcb_window_t(front->winId()));
     };

@@ -121,6 +121,9 @@ void comeToFront(QWidget& window)
 /// The window manager needs no longer than this for what it is told, even when it is busy.
 constexpr auto busyWindowManager = 150ms;
 
+/// The windows that were activated in the last moment, the latest at the end.
+QList<DesktopWindows::WindowId> turns;
+
 void askForAttention(QWidget& window, int tries = 20)
 {
     if (isOnGnome())
@@ -238,8 +241,6 @@ void DesktopWindows::activate(QWidget& window)
 
 void DesktopWindows::activateInTurn(WindowId window)
 {
-    // Those of the last moment, the latest at the end.
-    static QList<WindowId> turns;
     turns.removeOne(window);
     turns.append(window);
     XDisplay::ofApplication()->activate(window);
@@ -255,6 +256,12 @@ void DesktopWindows::activateInTurn(WindowId window)
         if (turns.endsWith(window))
             turns.clear();
     });
+}
+
+QWindow* DesktopWindows::latestInTurn()
+{
+    const auto* latest = turns.isEmpty() ? nullptr : QWidget::find(turns.last());
+    return latest && latest->isVisible() ? latest->windowHandle() : nullptr;
 }
 
 void DesktopWindows::activateCentered(QWidget& window)

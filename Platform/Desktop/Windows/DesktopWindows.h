@@ -12,6 +12,7 @@
 
 class QDialog;
 class QWidget;
+class QWindow;
 
 /// The windows on the desktop as the window manager keeps them, ours and those of other programs.
 /// From any thread.
@@ -68,6 +69,9 @@ public:
     /// The window in use keeps the keys, and the taskbar is quiet. For what wants nothing of the
     /// user.
     static void openWithoutKeys(QWidget& window);
+
+    /// The one that was activated a moment ago, and may not have the keys yet.
+    static QWindow* latestInTurn();
 
     // Our dialogs: DesktopWindows+Dialogs.cpp
 

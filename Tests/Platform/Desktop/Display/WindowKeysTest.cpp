@@ -775,6 +775,34 @@ private Q_SLOTS:
         UserActs::press(*message, "好");
     }
 
+    /// When a question closes, Xfce's window manager gives the keys to the dialog's owner.
+    void theNextQuestionComesInFrontOfAnOpenDialog()
+    {
+        QWidget owner;
+        DesktopWindows::activate(owner);
+        QVERIFY(QTest::qWaitForWindowActive(&owner, patience));
+        QDialog dialog(&owner);
+        UserRequest::note();
+        DesktopWindows::openPanel(dialog, &owner);
+        QTRY_VERIFY(dialog.isActiveWindow());
+        UserRequest::note();
+        Alert { .message = "First" }.ask(nullptr, [&](int) {
+            const auto display = XDisplay::ofApplication();
+            xcb_set_input_focus(display->connection(), XCB_INPUT_FOCUS_PARENT,
+                xcb_window_t(owner.winId()), XCB_CURRENT_TIME);
+            Alert { .message = "Second" }.ask(nullptr);
+        });
+        QTRY_VERIFY(UserActs::openAlert("First")->isActiveWindow());
+        QTest::qWait(2 * int(Alert::unreadTime.count()));
+        DesktopUser::press({ "Return" });
+        QTRY_VERIFY(UserActs::openAlert("Second"));
+        auto* second = UserActs::openAlert("Second");
+        QTest::qWait(2 * int(Alert::unreadTime.count()));
+        QTRY_VERIFY(second->isActiveWindow());
+        QCOMPARE(frontWindow(), second->winId());
+        UserActs::press(*second, "好");
+    }
+
     /// Most window managers would keep it in front of the others, and those of Xfce and MATE would
     /// give it the keys when a dialog of another one closes.
     void aQuestionWithoutOwnerBelongsToNoWindow()
