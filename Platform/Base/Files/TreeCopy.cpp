@@ -216,8 +216,9 @@ private:
             source.fail(Access::Reading);
         if (!S_ISREG(info.st_mode))
             source.fail(Access::Reading, EINVAL);
-        auto to
-            = destination.open(O_WRONLY | O_CREAT | O_EXCL, Access::Writing, info.st_mode & 0777);
+        // Without writing, which the original may forbid, its attributes couldn't be added.
+        const mode_t firstMode = S_IWUSR | (info.st_mode & 0777);
+        auto to = destination.open(O_WRONLY | O_CREAT | O_EXCL, Access::Writing, firstMode);
         try {
             copyContents(source, from.number(), info, destination, to);
         } catch (const FileError& error) {

@@ -268,6 +268,22 @@ private Q_SLOTS:
         QCOMPARE(Files::list(elsewhere.path()), QStringList());
     }
 
+    /// Some programs keep tags and comments there.
+    void aWriteProtectedCopyKeepsItsAttributes()
+    {
+        const OrdinaryRights ordinary;
+        const QTemporaryDir folder;
+        const auto original = folder.filePath("original");
+        const auto copy = folder.filePath("copy");
+        Files::createFile(original, "text", 0644);
+        if (setxattr(pathBytes(original).constData(), "user.xdg.tags", "red", 3, 0) != 0)
+            QSKIP("This disk keeps no attributes.");
+        Files::setPermissions(original, 0444);
+        Files::copy(original, copy);
+        QCOMPARE(getxattr(pathBytes(copy).constData(), "user.xdg.tags", nullptr, 0), ssize_t(3));
+        QCOMPARE(Files::attributes(copy)->permissions, 0444);
+    }
+
     void copiesObeyTheRulesOfASharedFolder_data()
     {
         QTest::addColumn<bool>("hasRules");
