@@ -270,12 +270,9 @@ private:
     /// it unseen.
     static void showEnd(QMenu& menu)
     {
-        const auto place = [&] { return menu.actionGeometry(menu.actions().first()).top(); };
-        int before = 0;
-        do {
-            before = place();
+        // Each step leads to the next entry, and those beyond the end do nothing.
+        for (auto steps = menu.actions().size(); steps > 0; --steps)
             scrollMenu(menu, menu.rect().center(), -1);
-        } while (place() < before);
     }
 
     void showAlternates(bool isOptionHeld)

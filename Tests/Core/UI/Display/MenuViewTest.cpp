@@ -145,6 +145,17 @@ private Q_SLOTS:
         QVERIFY(isShown);
     }
 
+    void arrowsWorkInAnEmptySubmenu()
+    {
+        m_menu.entries = { { .title = "New group", .submenu = std::make_shared<Menu>() } };
+        const auto chosen = popUp([&] {
+            QTRY_VERIFY(!openTitles().isEmpty());
+            for (const quint32 key : { 0xff54, 0xff53, 0xff52, 0xff54, 0xff1b, 0xff1b })
+                press({ key });
+        });
+        QVERIFY(!chosen);
+    }
+
     void longMenusScrollAlsoFromASubmenu()
     {
         const auto submenu = std::make_shared<Menu>();
