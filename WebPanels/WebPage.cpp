@@ -6,6 +6,7 @@
 #include "WebPanels/ScriptResult.h"
 
 #include <QAction>
+#include <QAuthenticator>
 #include <QCoreApplication>
 #include <QWebEngineScript>
 #include <QWebEngineView>
@@ -47,6 +48,11 @@ WebPage::WebPage(QWebEngineProfile* profile, std::function<void()> loaded)
     });
     connect(this, &QWebEnginePage::loadFinished, this, &WebPage::loadEnded);
     connect(this, &QWebEnginePage::renderProcessTerminated, this, &WebPage::crashed);
+    // Only an address holds a login. Else the engine would try an empty one again and again, until
+    // the server shuts the user out, and the page that explains it wouldn't appear.
+    const auto declineLogin = [](const QUrl&, QAuthenticator* login) { *login = {}; };
+    connect(this, &QWebEnginePage::authenticationRequired, this, declineLogin);
+    connect(this, &QWebEnginePage::proxyAuthenticationRequired, this, declineLogin);
     // They do nothing here.
     for (const auto unusable : { SavePage, ViewSource })
         action(unusable)->setVisible(false);

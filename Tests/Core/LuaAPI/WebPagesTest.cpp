@@ -1,12 +1,14 @@
 #include "Core/Data/AppPaths.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
+#include "Tests/Support/HttpServer.h"
 #include "Tests/Support/LuaCases.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <atomic>
 #include <csignal>
 #include <QElapsedTimer>
 #include <QFile>
@@ -155,6 +157,27 @@ private Q_SLOTS:
         Files::move(kept, kept + '~');
         QCOMPARE(other.result(notes(" || 'none'")), "\"none\"");
         other.api().runCleanupHandlers();
+    }
+
+    /// Many failures would shut the user out of the server.
+    void aServerHearsOnlyTheLoginOfTheAddress()
+    {
+        std::atomic<int> logins = 0;
+        const HttpServer server([&](const HttpServer::Request& request) {
+            logins += int(request.headers.toLower().contains("authorization:"));
+            return HttpServer::Answer {
+                .status = 401,
+                .body = "Members only",
+                .headers = "WWW-Authenticate: Basic realm=\"x\"\r\nContent-Type: text/html\r\n",
+            };
+        });
+        const auto text = [&](const QString& address) {
+            return m_sandbox->result(
+                "page:loadURL('" + address + "') return page:eval('document.body.innerText')");
+        };
+        QCOMPARE(text(server.url("/")), "\"Members only\"");
+        QCOMPARE(logins, 0);
+        QCOMPARE(text(server.url("/").replace("//", "//me:wrong@")), "\"Members only\"");
     }
 
     /// Under the limit that desktops set for files in use.
