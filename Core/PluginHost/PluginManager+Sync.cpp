@@ -5,6 +5,7 @@
 #include "Core/Data/Notifications.h"
 #include "Core/PluginHost/PluginMenuReader.h"
 #include "Core/Plugins/PluginConfigCache.h"
+#include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginSettings.h"
 #include "Platform/Base/Files/Files.h"
@@ -85,9 +86,16 @@ void PluginManager::fullSyncWithFilesystem()
                 goneIds.append(plugin.id);
         }
         // Then the whole folder may be lost, or its disk away. What the plugins have stored waits
-        // for their return.
-        if (!goneIds.isEmpty() && std::ranges::all_of(names, isHidden))
+        // for their return, also when the user installs one after the other again.
+        const auto noteOfLoss = pluginsDirectory + ".lost";
+        if (goneIds.isEmpty()) {
+            PluginFolder::discard(noteOfLoss);
+        } else if (std::ranges::all_of(names, isHidden)) {
+            Files::replaceContents(noteOfLoss, {});
             throw makeError("Plugins directory is empty");
+        } else if (Files::isTaken(noteOfLoss)) {
+            goneIds.clear();
+        }
     }
     const QSet<QString> folderIds(folders.keyBegin(), folders.keyEnd());
     Log::info("[PluginManager] Filesystem plugins: ", listed(folderIds));

@@ -67,7 +67,7 @@ public:
     void reloadAllPluginTemplates();
 
     /// Registers folders that have come and forgets plugins whose folder has gone. Throws when all
-    /// of them have.
+    /// of them have; those are forgotten only when the user uninstalls them.
     /// PluginManager+Sync.cpp
     void syncWithFilesystem();
     void fullSyncWithFilesystem();

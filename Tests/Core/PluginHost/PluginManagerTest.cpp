@@ -203,11 +203,18 @@ private Q_SLOTS:
         Files::move(place(""), elsewhere);
         Files::makeFolder(place(""));
         inBackground([&] { QVERIFY_EXCEPTION_THROWN(m_plugins.syncWithFilesystem(), AppError); });
+        const auto isWhole = [&](int plugins) {
+            inBackground([&] { m_plugins.syncWithFilesystem(); });
+            return m_plugins.getInstalledPlugins().size() == plugins
+                && PluginSettings(toolId).value("key") == Value("value");
+        };
+        const PluginSource other("com.example.other");
+        inBackground([&] { m_plugins.installPlugin(other.folder()); });
+        QVERIFY(isWhole(2));
+        inBackground([&] { m_plugins.uninstallPlugin("com.example.other"); });
         Files::remove(place(""));
         Files::move(elsewhere, place(""));
-        inBackground([&] { m_plugins.syncWithFilesystem(); });
-        QCOMPARE(m_plugins.getInstalledPlugins().size(), 1);
-        QCOMPARE(PluginSettings(toolId).value("key"), Value("value"));
+        QVERIFY(isWhole(1));
     }
 
     void aSignedPluginKeepsItsSettingsFile()
