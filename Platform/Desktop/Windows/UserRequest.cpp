@@ -88,17 +88,18 @@ quint32 windowWithKeys(const XDisplay& display)
 
 /// The window manager gives the keys of a closed window to another one. Whoever leaves that has
 /// gone on, too.
-void followKeys(quint32 closed, int looks = 50)
+void followKeys(quint32 closed, quint32 previous = 0, int looks = 10)
 {
-    MainQueue::postAfter(10ms, [closed, looks] {
+    MainQueue::postAfter(50ms, [=] {
         const auto display = XDisplay::ofApplication();
         if (!display || windowOfRequest != closed)
             return;
         const auto window = display->activeWindow();
         const bool isNext = window != 0 && window != closed;
-        // Under Xfce the desktop has them for a moment in between.
-        if (looks > 0 && (!isNext || display->isDesktop(window)))
-            followKeys(closed, looks - 1);
+        // Under Xfce the desktop or the window below the pointer has them for a moment in between.
+        const bool hasArrived = isNext && window == previous && !display->isDesktop(window);
+        if (looks > 0 && !hasArrived)
+            followKeys(closed, window, looks - 1);
         else if (isNext)
             windowOfRequest = window;
     });
