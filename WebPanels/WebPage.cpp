@@ -1,5 +1,6 @@
 #include "WebPanels/WebPage.h"
 
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
@@ -8,6 +9,8 @@
 #include <QAction>
 #include <QAuthenticator>
 #include <QCoreApplication>
+#include <QWebEngineDownloadRequest>
+#include <QWebEngineProfile>
 #include <QWebEngineScript>
 #include <QWebEngineView>
 
@@ -53,6 +56,12 @@ WebPage::WebPage(QWebEngineProfile* profile, std::function<void()> loaded)
     const auto declineLogin = [](const QUrl&, QAuthenticator* login) { *login = {}; };
     connect(this, &QWebEnginePage::authenticationRequired, this, declineLogin);
     connect(this, &QWebEnginePage::proxyAuthenticationRequired, this, declineLogin);
+    connect(profile, &QWebEngineProfile::downloadRequested, this,
+        [this](const QWebEngineDownloadRequest* download) {
+            if (download->page() == this)
+                javaScriptAlert(
+                    {}, localized("这里不能下载「%@」。", download->downloadFileName()));
+        });
     // They do nothing here.
     for (const auto unusable : { SavePage, ViewSource })
         action(unusable)->setVisible(false);

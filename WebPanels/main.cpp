@@ -19,6 +19,7 @@
 #include <QLoggingCategory>
 #include <QTranslator>
 #include <QWebEngineProfile>
+#include <QWebEngineSettings>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -118,6 +119,8 @@ int main(int argc, char** argv)
     becomeOrdinaryUser();
     // The engine couldn't write to root's folder.
     const auto profile = makeProfile(isRoot ? QString() : application.arguments().value(1));
+    // There is one, which shows PDFs.
+    profile->settings()->setAttribute(QWebEngineSettings::PluginsEnabled, true);
     WebPanelProgram program(FileDescriptor(STDIN_FILENO), *profile);
     return application.exec();
 }

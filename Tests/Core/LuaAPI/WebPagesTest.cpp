@@ -139,8 +139,8 @@ private Q_SLOTS:
         Files::createFile(folder.filePath("page.html"), "");
         Files::createFile(folder.filePath("plugin.json"),
             R"({ "id": "org.example.other", "name": "Other", "version": "1.0" })");
-        PluginSandbox other(PluginSandbox::Plugin {
-            .folder = folder.path(), .permissions = { { "webview" } } });
+        PluginSandbox other(
+            PluginSandbox::Plugin { .folder = folder.path(), .permissions = { { "webview" } } });
         const auto notes = [&](const QString& change) {
             return "page = app.webview.open { url = 'file://" + folder.path()
                 + "/page.html' } return page:eval(\"localStorage.notes" + change + "\")";
@@ -178,6 +178,19 @@ private Q_SLOTS:
         QCOMPARE(text(server.url("/")), "\"Members only\"");
         QCOMPARE(logins, 0);
         QCOMPARE(text(server.url("/").replace("//", "//me:wrong@")), "\"Members only\"");
+    }
+
+    void showsPDFs()
+    {
+        const HttpServer server([](const HttpServer::Request&) {
+            return HttpServer::Answer {
+                .body = "%PDF-1.4",
+                .headers = "Content-Type: application/pdf\r\n",
+            };
+        });
+        QCOMPARE(m_sandbox->result("page:loadURL('" + server.url("/")
+                     + "') return page:eval('document.contentType.slice(-3)')"),
+            "\"pdf\"");
     }
 
     /// Under the limit that desktops set for files in use.
