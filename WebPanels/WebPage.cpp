@@ -63,7 +63,8 @@ WebPage::WebPage(QWebEngineProfile* profile, std::function<void()> loaded)
                     {}, localized("这里不能下载「%@」。", download->downloadFileName()));
         });
     // They do nothing here.
-    for (const auto unusable : { SavePage, ViewSource })
+    for (const auto unusable : { SavePage, ViewSource, OpenLinkInNewTab, OpenLinkInNewBackgroundTab,
+             OpenLinkInNewWindow, DownloadLinkToDisk, DownloadImageToDisk, DownloadMediaToDisk })
         action(unusable)->setVisible(false);
 }
 
