@@ -2,7 +2,6 @@
 
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
-#include "Core/Data/DatabaseDigest.h"
 #include "Core/Data/DatabaseErrors.h"
 #include "Core/Data/Preferences.h"
 #include "Core/PluginHost/PluginManager.h"
@@ -223,12 +222,11 @@ bool CloudStorage::isPresent(const QString& identity) const
         && !hasChanges();
 }
 
-bool CloudStorage::hasSameMenus(const QString& identity) const
+bool CloudStorage::isUnchangedByUser(const QString& identity) const
 {
     const auto last = LastBackup::stored();
-    const auto menus = AppDatabase::shared().readOr(
-        uniqueId(), "[CloudStorage] The present menus can't be compared", databaseDigest);
-    return !identity.isEmpty() && last.identity == identity && last.configuration.startsWith(menus);
+    return !identity.isEmpty() && last.identity == identity
+        && last.configuration.startsWith(digestForRestore(BackupContents::foldersOfUser()));
 }
 
 bool CloudStorage::isRestoreRegretted(const CloudBackups::Backup& newest) const

@@ -52,8 +52,8 @@ public:
     bool hasChanges() const;
     /// Does this computer have just what is in the backup of this identity?
     bool isPresent(const QString& identity) const;
-    /// Has it these menus and settings? Plugins go on writing their data.
-    bool hasSameMenus(const QString& identity) const;
+    /// Has it at least all but what plugins write themselves?
+    bool isUnchangedByUser(const QString& identity) const;
     /// Was the last restore less than an hour ago, with nothing changed since and this backup
     /// there? Whoever restores again regrets it, and wants back what it has replaced.
     bool isRestoreRegretted(const CloudBackups::Backup& newest) const;

@@ -14,27 +14,28 @@
 
 namespace {
 
-void writeFiles(QDataStream& stream, const QString& folder)
+QString digestOfFiles(const QString& folder)
 {
+    QByteArray contents;
+    QDataStream stream(&contents, QIODevice::WriteOnly);
     const QFileInfo place(BackupContents::placeOf(folder));
-    if (!place.isDir())
-        return;
-    const auto items = BackupRecord::itemsIn(place.path(), { place.fileName() });
+    const auto items = place.isDir() ? BackupRecord::itemsIn(place.path(), { place.fileName() })
+                                     : BackupRecord::Items();
     for (auto item = items.cbegin(); item != items.cend(); ++item) {
         // The program makes a plugin's folder when it looks into it. "-shm" lies beside a plugin's
         // database, and every reader changes it, the backup too.
         if (!item->isFolder() && !item.key().endsWith("-shm"))
             stream << item.key() << item->digest;
     }
+    return QString::fromLatin1(Digest::of(contents).toHex());
 }
 
 QString digestOfFiles(const QStringList& folders)
 {
-    QByteArray contents;
-    QDataStream stream(&contents, QIODevice::WriteOnly);
+    QString digests;
     for (const auto& folder : folders)
-        writeFiles(stream, folder);
-    return QString::fromLatin1(Digest::of(contents).toHex());
+        digests += digestOfFiles(folder);
+    return digests;
 }
 
 }

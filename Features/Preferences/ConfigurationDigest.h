@@ -3,8 +3,8 @@
 #include <QStringList>
 
 /// Changes with everything that a backup holds: the database and what is in these folders. It says
-/// nothing about other computers, where the same menus have another one. The database's digest
-/// comes first.
+/// nothing about other computers, where the same menus have another one. That of fewer
+/// folders is its beginning.
 QString configurationDigest(const QStringList& folders);
 /// Unlike any other where the database is damaged: a restore, which mends that, goes on then.
 QString digestForRestore(const QStringList& folders);

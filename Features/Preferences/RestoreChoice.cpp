@@ -53,7 +53,7 @@ RestoreChoice RestoreChoice::present()
         items.begin() + backups.size(), items.end(), std::greater(), &Item::date);
 
     // Who has just backed up wants what another computer has.
-    if (backups.size() > 1 && storage.hasSameMenus(backups.first().identity)
+    if (backups.size() > 1 && storage.isUnchangedByUser(backups.first().identity)
         && LastBackup::stored().own.contains(backups.first().identity))
         items.move(1, 0);
     // Who has restored a part was told to restore the rest later.

@@ -844,6 +844,11 @@ return Tool
         QCOMPARE(proposed(), wanted);
         Files::replaceContents(AppPaths::pluginDataDirectory() + "/data", "written by a plugin");
         QCOMPARE(proposed(), wanted);
+        // But whoever has lost or spoilt a template wants it back.
+        const auto spoilt = AppPaths::templatesDirectory() + "/Letter.txt";
+        Files::replaceContents(spoilt, "");
+        QCOMPARE(proposed(), theirs);
+        Files::remove(spoilt);
         // Users who have a part of it are asked to restore it again.
         const auto resources = separate() + '/' + wanted + "/Resources";
         const auto aside = m_container.path("aside");
