@@ -1,6 +1,7 @@
 #include "Core/Updates/UpdateArchive.h"
 
 #include "Core/Data/AppPaths.h"
+#include "Core/Data/VersionComparator.h"
 #include "Core/Updates/UpdateError.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Localized.h"
@@ -21,12 +22,6 @@ bool mayReplaceBundle()
 {
     const QFileInfo bundle(QFileInfo(Bundle::main().path()).path());
     return bundle.isWritable() && QFileInfo(bundle.path()).isWritable();
-}
-
-/// An installation that was killed may have come that far.
-bool isInPlace(const QString& build)
-{
-    return Bundle(Bundle::main().path()).setting("CFBundleVersion") == build;
 }
 
 Administrator::Answer runDirectly(const QString& program, const QStringList& arguments)
@@ -81,10 +76,17 @@ bool UpdateArchive::install() const
         return false;
     if (answer.kind != Answer::Ran)
         throw UpdateError(UpdateError::NoPermission);
+    // An installation that was killed may have come that far.
+    if (answer.exitCode == 0 || isInstalled(m_item.update.build))
+        return true;
     if (answer.exitCode == SignedUpdate::refusalStatus)
         throw UpdateError(UpdateError::NotVerified);
-    if (answer.exitCode != 0 && !isInPlace(m_item.update.build))
-        throw UpdateError(UpdateError::InstallationFailed,
-            answer.errors.isEmpty() ? localized("安装程序意外退出。") : answer.errors);
-    return true;
+    throw UpdateError(UpdateError::InstallationFailed,
+        answer.errors.isEmpty() ? localized("安装程序意外退出。") : answer.errors);
+}
+
+bool UpdateArchive::isInstalled(const QString& build)
+{
+    const auto installed = Bundle(Bundle::main().path()).setting("CFBundleVersion");
+    return installed && VersionComparator::compare(build, *installed) <= 0;
 }

@@ -25,6 +25,9 @@ public:
     /// Lets `install-update` put the new version in the place of the running bundle. Waits for the
     /// administrator where that takes one; false when the user refuses the question.
     bool install() const;
+    /// Does this version, or a newer one, lie there already? The running program may not have
+    /// started again since.
+    static bool isInstalled(const QString& build);
 
 private:
     const AppcastItem m_item;

@@ -138,6 +138,14 @@ void UpdaterService::finishCheck(Asker asker, const Outcome<std::optional<Appcas
     if (result)
         UserDefaults::standard().setValue(lastCheckKey, QDateTime::currentSecsSinceEpoch());
     scheduleNextCheck();
+    if (result && result.value() && UpdateArchive::isInstalled(result.value()->update.build)) {
+        // The user was told when it was installed.
+        if (asker == Asker::User) {
+            closeWindow();
+            RestartOffer::show();
+        }
+        return;
+    }
     if (result && result.value()) {
         if (asker == Asker::User)
             showUpdate(*result.value());

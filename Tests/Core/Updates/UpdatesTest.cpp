@@ -72,6 +72,15 @@ class UpdatesTest : public QObject {
         return *Appcast("<rss><channel>" + item + "</channel></rss>").update("1", m_key);
     }
 
+    QByteArray offering(const QString& build) const
+    {
+        const auto file = m_folder.filePath("archive");
+        Files::replaceContents(file, "x");
+        const auto item = run(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Scripts/sign-update",
+            { file, "3.0", build, "https://example.com/a", m_folder.filePath("key.pem") });
+        return "<rss><channel>" + item + "</channel></rss>";
+    }
+
 private Q_SLOTS:
     void initTestCase()
     {
@@ -153,14 +162,10 @@ private Q_SLOTS:
         const TestContainer container;
         ScriptedAlerts alerts;
         RecordingNotifications notifications;
-        const auto file = m_folder.filePath("archive");
-        Files::replaceContents(file, "x");
-        const auto item = run(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Scripts/sign-update",
-            { file, "3.0", "30", "https://example.com/a", m_folder.filePath("key.pem") });
+        const auto feed = offering("30");
         std::atomic<bool> isReachable = false;
         const HttpServer server([&](const HttpServer::Request&) {
-            return HttpServer::Answer { .status = isReachable ? 200 : 503,
-                .body = "<rss><channel>" + item + "</channel></rss>" };
+            return HttpServer::Answer { .status = isReachable ? 200 : 503, .body = feed };
         });
         const LogRecorder log;
         ManualClock clock;
@@ -187,6 +192,23 @@ private Q_SLOTS:
         alerts.answerNext("好");
         UpdaterService({}, clock).checkForUpdates();
         QCOMPARE(alerts.asked().last().detail, "此版本没有设置软件更新。");
+    }
+
+    /// Its installation would fail, since only a newer one replaces it.
+    void whatIsInstalledAlreadyOnlyHasToStart()
+    {
+        const TestContainer container;
+        ScriptedAlerts alerts;
+        alerts.answerNext("稍后");
+        const auto feed = offering(*Bundle::main().setting("CFBundleVersion"));
+        const HttpServer server(
+            [&](const HttpServer::Request&) { return HttpServer::Answer { .body = feed }; });
+        ManualClock clock;
+        UpdaterService updater(
+            { server.url("/appcast"), m_key, std::chrono::hours(24), "2.0", "1" }, clock);
+        updater.checkForUpdates();
+        QTRY_COMPARE(alerts.asked().size(), 1);
+        QCOMPARE(alerts.asked().last().message, "已经安装了新版本");
     }
 
     void theScheduleLeavesACheckByTheUserAlone()
