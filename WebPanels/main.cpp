@@ -38,6 +38,21 @@ void translateEngine()
         QCoreApplication::installTranslator(texts);
 }
 
+/// For sites in several languages: the user's, the best one first.
+QString acceptedLanguages()
+{
+    QStringList languages;
+    for (const auto& language : QLocale::system().uiLanguages()) {
+        // Sites know no names with a script, and a system without a language calls it "C".
+        if (language.count('-') > 1 || language == "C")
+            continue;
+        const auto rank = std::max<qsizetype>(1, 10 - languages.size());
+        languages.append(
+            languages.isEmpty() ? language : language + ";q=0." + QString::number(rank));
+    }
+    return languages.join(',');
+}
+
 /// The engine knows a proxy only from the environment. It goes around it for this machine.
 void followNetworkSettings()
 {
@@ -119,8 +134,10 @@ int main(int argc, char** argv)
     becomeOrdinaryUser();
     // The engine couldn't write to root's folder.
     const auto profile = makeProfile(isRoot ? QString() : application.arguments().value(1));
+    profile->setHttpAcceptLanguage(acceptedLanguages());
     // There is one, which shows PDFs.
     profile->settings()->setAttribute(QWebEngineSettings::PluginsEnabled, true);
+    profile->settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessRemoteUrls, true);
     WebPanelProgram program(FileDescriptor(STDIN_FILENO), *profile);
     return application.exec();
 }

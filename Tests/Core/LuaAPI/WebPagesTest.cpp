@@ -180,6 +180,41 @@ private Q_SLOTS:
         QCOMPARE(text(server.url("/").replace("//", "//me:wrong@")), "\"Members only\"");
     }
 
+    void pagesInFilesGetWhatLiesInTheWeb()
+    {
+        const HttpServer server([](const HttpServer::Request&) {
+            return HttpServer::Answer { .body = "document.title = 'from the web'",
+                .headers = "Content-Type: text/javascript\r\n" };
+        });
+        const QTemporaryDir folder;
+        Files::setPermissions(folder.path(), 0755);
+        const auto page = folder.filePath("page.html");
+        Files::createFile(page, ("<script src='" + server.url("/") + "'></script>").toUtf8());
+        QCOMPARE(m_sandbox->result(
+                     "page:loadURL('file://" + page + "') return page:eval('document.title')"),
+            "\"from the web\"");
+    }
+
+    void sitesHearTheUsersLanguage()
+    {
+        const HttpServer server([](const HttpServer::Request& request) {
+            return HttpServer::Answer { .body = request.headers,
+                .headers = "Content-Type: text/plain\r\n" };
+        });
+        const auto before = qgetenv("LANGUAGE");
+        qputenv("LANGUAGE", "de_DE:en");
+        // The next one reads it.
+        killWebPanels();
+        const auto headers = [&] {
+            return m_sandbox->result("page = app.webview.open { url = '" + server.url("/")
+                + "' } return page and page:eval('document.body.innerText')");
+        };
+        const QString wanted = "Accept-Language: de-DE,de;q=0.9,en;q=0.8";
+        const bool isHeard = QTest::qWaitFor([&] { return headers().contains(wanted); });
+        qputenv("LANGUAGE", before);
+        QVERIFY(isHeard);
+    }
+
     void showsPDFs()
     {
         const HttpServer server([](const HttpServer::Request&) {
