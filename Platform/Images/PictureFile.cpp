@@ -5,11 +5,13 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RegularFile.h"
+#include "Platform/Images/JpegFile.h"
 
 #include <fcntl.h>
 #include <QColorSpace>
 #include <QImageReader>
 #include <QMimeDatabase>
+#include <QPainter>
 #include <QtPlugin>
 
 Q_IMPORT_PLUGIN(HeifPictures)
@@ -42,31 +44,41 @@ QSize fitting(const QSize& size, qint64 largestSide)
     return size.scaled(side, side, Qt::KeepAspectRatio).expandedTo({ 1, 1 });
 }
 
-/// Whether the end of a JPEG is missing, as while it is copied. Its decoder makes up the rest in
-/// grey.
-bool isCutOff(QIODevice& file)
+/// Puts the right colours in place of those that Qt has read, where the photo has inks.
+void drawInks(const JpegFile& photo, QImageIOHandler::Transformations way, QImage& picture)
+{
+    const bool isTurned = way & QImageIOHandler::TransformationRotate90;
+    auto inks = photo.inksOnPaper(isTurned ? picture.size().transposed() : picture.size());
+    if (inks.isNull())
+        return;
+    inks = inks.mirrored(
+        way & QImageIOHandler::TransformationMirror, way & QImageIOHandler::TransformationFlip);
+    if (isTurned)
+        inks = inks.transformed(QTransform().rotate(90));
+    QPainter(&picture).drawImage(0, 0, inks);
+}
+
+QByteArray allOf(QIODevice& file)
 {
     const auto position = file.pos();
     file.seek(0);
-    const auto bytes = file.readAll();
+    auto bytes = file.readAll();
     file.seek(position);
-    const auto byte = [&](qsizetype index) { return uchar(bytes[index]); };
-    constexpr uchar mark = 0xff;
-    constexpr uchar startOfPixels = 0xda;
-    // What stands before the pixels may hold a small preview with an end of its own.
-    qsizetype index = 2;
-    while (index + 3 < bytes.size() && byte(index) == mark && byte(index + 1) != startOfPixels)
-        index += 2 + byte(index + 2) * 256 + byte(index + 3);
-    return index < bytes.size() && bytes.indexOf("\xff\xd9", index) < 0;
+    return bytes;
 }
 
 QImage read(QImageReader& reader)
 {
-    if (reader.format() == "jpeg" && isCutOff(*reader.device()))
+    std::optional<JpegFile> photo;
+    if (reader.format() == "jpeg")
+        photo.emplace(allOf(*reader.device()));
+    if (photo && photo->isCutOff())
         return {};
     auto picture = inUsualFormat(reader.read());
     if (picture.isNull())
         return {};
+    if (photo)
+        drawInks(*photo, reader.transformation(), picture);
     // What is drawn anew carries no profile, so the colours themselves have to be the usual ones.
     if (picture.colorSpace().isValid())
         picture.convertToColorSpace(QColorSpace::SRgb);

@@ -311,6 +311,21 @@ private Q_SLOTS:
         QVERIFY(!Files::contents(m_folder + "b.jpg").contains(profile));
     }
 
+    /// Taken for red, green and blue, its green would be as glaring as a marker's.
+    void photosForPrintersKeepTheirColours()
+    {
+        const QByteArray photo
+            = "/9j/7gAOQWRvYmUAZAAAAAAA/9sAQwAQCwwODAoQDg0OEhEQExgoGhgWFhgxIyUdKDozPTw5Mzg3QEhcTkBE"
+              "V0U3OFBtUVdfYmdoZz5NcXlwZHhcZWdj/8AAFAgACAAIBEMRAE0RAFkRAEsRAP/EABUAAQEAAAAAAAAAAAAA"
+              "AAAAAAcG/8QAFBABAAAAAAAAAAAAAAAAAAAAAP/aAA4EQwBNAFkASwAAPwCfIA/ID//Z";
+        Files::writeContents(m_folder + "a.jpg", QByteArray::fromBase64(photo));
+        QCOMPARE(
+            m_sandbox->result("return i.convert(folder .. 'a.jpg', folder .. 'b.png')"), "true");
+        const auto green = QImage(m_folder + "b.png").pixelColor(4, 4);
+        QVERIFY2(green.green() > 150 && green.green() < 210, qPrintable(green.name()));
+        QVERIFY2(green.blue() > 50, qPrintable(green.name()));
+    }
+
     void picturesForPrintersAreTold()
     {
         QByteArray picture("II*\0\x08\0\0\0", 8);
