@@ -10,6 +10,7 @@
 #include "Platform/Base/Processes/Successor.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <algorithm>
 #include <QApplication>
@@ -62,10 +63,18 @@ bool isAnyDialogOpen()
     return count > int(isOpen);
 }
 
+/// The next keys would go to another program, and could delete a file there.
+bool isUserAtWork()
+{
+    constexpr auto longestThought = std::chrono::minutes(1);
+    const auto* window = QApplication::activeWindow();
+    return window && !qobject_cast<const QDialog*>(window) && UserRequest::pause() < longestThought;
+}
+
 /// Ending what is at work would leave half of it undone.
 void startAgainWhenIdle(bool hasBeenIdle = false)
 {
-    const bool isIdle = !isAnythingAtWork() && !isAnyDialogOpen();
+    const bool isIdle = !isAnythingAtWork() && !isAnyDialogOpen() && !isUserAtWork();
     // The outcome of what has just ended may still be on its way.
     if (isIdle && hasBeenIdle)
         return startAgain();

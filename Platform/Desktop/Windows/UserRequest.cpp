@@ -300,6 +300,11 @@ UserRequest::Clock::time_point UserRequest::latest()
     return watchedWindow ? std::max(request, Clock::now() - timeToLeave) : request;
 }
 
+UserRequest::Clock::duration UserRequest::pause()
+{
+    return Clock::now() - std::max(latest(), latestTyping.load());
+}
+
 bool UserRequest::isAwaited(Clock::duration longestWait)
 {
     const auto waited = Clock::now() - latest();

@@ -26,6 +26,8 @@ void lastWhileWatched(QWidget& window);
 /// Is it such a window, and has it the keys?
 bool isWatched(const QWindow& window);
 Clock::time_point latest();
+/// How long the user has neither clicked nor typed in our windows.
+Clock::duration pause();
 
 /// Long enough for a plugin that has to start first.
 constexpr std::chrono::seconds usualWait(2);
