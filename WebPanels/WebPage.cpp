@@ -56,6 +56,11 @@ WebPage::WebPage(QWebEngineProfile* profile, std::function<void()> loaded)
     const auto declineLogin = [](const QUrl&, QAuthenticator* login) { *login = {}; };
     connect(this, &QWebEnginePage::authenticationRequired, this, declineLogin);
     connect(this, &QWebEnginePage::proxyAuthenticationRequired, this, declineLogin);
+    // Without an answer a page would wait for the place or the camera for ever.
+    connect(this, &QWebEnginePage::featurePermissionRequested, this,
+        [this](const QUrl& origin, Feature feature) {
+            setFeaturePermission(origin, feature, PermissionDeniedByUser);
+        });
     connect(profile, &QWebEngineProfile::downloadRequested, this,
         [this](const QWebEngineDownloadRequest* download) {
             if (download->page() == this)

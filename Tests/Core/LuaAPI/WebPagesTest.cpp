@@ -215,6 +215,15 @@ private Q_SLOTS:
         QVERIFY(isHeard);
     }
 
+    void whatNobodyIsAskedForIsRefused()
+    {
+        const HttpServer server([](const HttpServer::Request&) { return HttpServer::Answer {}; });
+        m_sandbox->run("page:loadURL('" + server.url("/")
+            + "') page:eval(\"navigator.geolocation.getCurrentPosition(() => {},"
+              " error => answer = error.code); answer = 'none'\")");
+        QTRY_COMPARE(m_sandbox->result("return page:eval('answer')"), "\"1\"");
+    }
+
     void showsPDFs()
     {
         const HttpServer server([](const HttpServer::Request&) {
