@@ -2,7 +2,7 @@
 
 ---Requests to the web, by http and https. Permission: `http`.
 ---
----Every status is an answer, 404 too: look at `status`. A `Failure` means that no complete answer came. Redirects are followed, and cookies are kept until the program ends. Where a server wants a login, user and password stand in the address: `app.url.build` puts them there.
+---Every status is an answer, 404 too: look at `status`. A `Failure` means that no complete answer came. Redirects are followed, and cookies are kept until the program ends. Where a server wants a login, user and password stand in the address: `app.url.build` puts them there. Without `https` others in the network can read them.
 ---
 ---The plugin waits for the answer, and nothing else of it runs meanwhile. In a function that `app.thread.create` runs, others have their turn. **There a failure may be only its text**, so take `failure.message or failure`; and the time limits, except that of `upload`, are for silence: a server that goes on sending may take longer.
 ---@class app.http

@@ -160,11 +160,14 @@ long wholeSeconds(std::chrono::milliseconds time)
 /// One request on its way.
 class HttpTransfer {
 public:
+    /// Many servers never ask for a login, and show more to those who bring one. The usual kind can
+    /// be sent at once.
     HttpTransfer(const HttpRequest& request, const HttpClient::Progress& progress,
-        const std::atomic<bool>& isCancelled)
+        const std::atomic<bool>& isCancelled, long kindOfLogin = CURLAUTH_BASIC)
         : m_request(request)
         , m_progress(progress)
         , m_isCancelled(isCancelled)
+        , m_kindOfLogin(kindOfLogin)
         , m_handle(IdleHandles::take(), IdleHandles::giveBack)
     {
     }
@@ -190,6 +193,8 @@ public:
             throw HttpError(
                 reasonOfFailure(code), message[0] ? message.data() : curl_easy_strerror(code));
         readStatus();
+        if (isOtherLoginWanted())
+            return HttpTransfer(m_request, m_progress, m_isCancelled, CURLAUTH_DIGEST).run();
         if (m_file && goesIntoFile())
             m_file->finish();
         return std::move(m_response);
@@ -211,6 +216,7 @@ private:
         set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
         if (const auto proxy = desktopProxy(m_request.url))
             set(CURLOPT_PROXY, proxy->constData());
+        set(CURLOPT_HTTPAUTH, m_kindOfLogin);
         set(CURLOPT_FOLLOWLOCATION, m_request.followsRedirects ? 1L : 0L);
         set(CURLOPT_MAXREDIRS, 20L);
         set(CURLOPT_CONNECTTIMEOUT, wholeSeconds(m_request.idleLimit));
@@ -378,11 +384,22 @@ private:
         m_response.status = static_cast<int>(status);
     }
 
+    bool isOtherLoginWanted() const
+    {
+        long offered = 0;
+        curl_easy_getinfo(m_handle.get(), CURLINFO_HTTPAUTH_AVAIL, &offered);
+        constexpr int unauthorized = 401;
+        return m_response.status == unauthorized && m_kindOfLogin == CURLAUTH_BASIC
+            && (offered & CURLAUTH_DIGEST) && !(offered & CURLAUTH_BASIC)
+            && !QUrl(m_request.url).userName().isEmpty();
+    }
+
     bool goesIntoFile() const { return m_response.isSuccess() || m_request.savesErrorPages; }
 
     const HttpRequest& m_request;
     const HttpClient::Progress& m_progress;
     const std::atomic<bool>& m_isCancelled;
+    const long m_kindOfLogin;
     std::unique_ptr<CURL, void (*)(CURL*)> m_handle;
     std::unique_ptr<curl_slist, void (*)(curl_slist*)> m_headers { nullptr, curl_slist_free_all };
     std::optional<RequestBody> m_body;

@@ -65,6 +65,13 @@ class HttpClientTest : public QObject {
             return { .body = "half", .missingBytes = 4 };
         if (request.path == "/archive")
             return { .body = "archive", .headers = "Content-Encoding: gzip\r\n" };
+        if (request.path == "/members") {
+            if (request.headers.contains("\r\nAuthorization: Digest username=\"me\""))
+                return { .body = "in " + request.body };
+            return { .status = 401,
+                .body = "out",
+                .headers = "WWW-Authenticate: Digest realm=\"x\", nonce=\"y\", qop=\"auth\"\r\n" };
+        }
         if (request.path == "/silent") {
             m_release.wait();
             return {};
@@ -119,6 +126,16 @@ private Q_SLOTS:
         QVERIFY(
             HttpClient::perform({ .url = m_server.url("/echo") }).body.contains("Cookie: seen=1"));
         QCOMPARE(HttpClient::perform({ .url = m_server.url("/missing") }).status, 404);
+    }
+
+    /// As cameras and calendar servers ask for.
+    void logsInAsTheServerWants()
+    {
+        const auto address = m_server.url("/members").replace("//", "//me:secret@");
+        QCOMPARE(HttpClient::perform({ .url = address }).body, "in ");
+        QCOMPARE(HttpClient::perform({ .url = address, .method = "POST", .body = "text" }).body,
+            "in text");
+        QCOMPARE(HttpClient::perform({ .url = m_server.url("/members") }).status, 401);
     }
 
     void followsRedirectsWhenAsked()
