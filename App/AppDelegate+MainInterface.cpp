@@ -1,6 +1,7 @@
 #include "App/AppDelegate.h"
 
 #include "App/FinderExtensionRegistration.h"
+#include "App/MainWindowController.h"
 #include "App/Menus/GlobalContextMenuService.h"
 #include "App/Menus/StatusMenuController.h"
 #include "Core/Actions/MenuBuilder.h"
@@ -8,6 +9,7 @@
 #include "Core/Data/Notifications.h"
 #include "Core/Data/Preferences.h"
 #include "Core/IPC/HelperVersion.h"
+#include "Core/IPC/RestartOffer.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
@@ -68,7 +70,10 @@ void AppDelegate::enterMainWindowController()
     if (Preferences::showStatusBarIcon.value())
         setStatusBarIconVisible(true);
 
-    if (!hasEvent && !isBackgroundStart(m_arguments)) {
+    if (m_arguments.contains(RestartOffer::withoutKeysArgument)) {
+        mainWindowController().window().setAttribute(Qt::WA_ShowWithoutActivating);
+        mainWindowController().showWindow();
+    } else if (!hasEvent && !isBackgroundStart(m_arguments)) {
         Log::info("[AppDelegate] Manual launch detected, showing main window");
         showMainWindow();
     }

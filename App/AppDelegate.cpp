@@ -74,7 +74,7 @@ AppDelegate::~AppDelegate()
 
 void AppDelegate::applicationDidFinishLaunching()
 {
-    if (!isBackgroundStart(m_arguments))
+    if (!isBackgroundStart(m_arguments) && !m_arguments.contains(RestartOffer::withoutKeysArgument))
         UserRequest::note();
     Analytics::start();
     followTerminationSignals([this] { terminate(); });

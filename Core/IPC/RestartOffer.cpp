@@ -9,6 +9,7 @@
 #include "Platform/Base/Processes/PeerProcess.h"
 #include "Platform/Base/Processes/Successor.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
 
@@ -43,11 +44,24 @@ void ask()
     });
 }
 
+/// The new version comes back as this one is: with its window or without.
+QStringList argumentsOfNext()
+{
+    const auto isOpen = [](const QWidget* window) {
+        return window->isVisible() && !window->isMinimized() && window->windowType() == Qt::Window
+            && !(window->windowFlags() & Qt::BypassWindowManagerHint);
+    };
+    if (std::ranges::none_of(QApplication::topLevelWidgets(), isOpen))
+        return { RunningApplications::backgroundArgument };
+    const bool isInUse = QApplication::activeWindow() || UserRequest::isAwaited();
+    return isInUse ? QStringList() : QStringList(RestartOffer::withoutKeysArgument);
+}
+
 void startAgain()
 {
     if (std::exchange(isEnding, true))
         return;
-    startAfterThisProcess(Bundle::main().program());
+    startAfterThisProcess(Bundle::main().program(), argumentsOfNext());
     QCoreApplication::quit();
 }
 

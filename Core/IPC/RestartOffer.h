@@ -8,6 +8,9 @@
 /// the root helper serves the new one alone.
 namespace RestartOffer {
 
+/// Tells the next start that the main window was open, but that the user writes elsewhere.
+inline constexpr auto withoutKeysArgument = "--without-keys";
+
 /// Asks as soon as that happens. What is at work besides copies is to be told on the main thread.
 Disposable follow(std::function<bool()> isAtWork);
 /// Asks whether to start again, unless the question is open already. From any thread.

@@ -1,6 +1,7 @@
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/Preferences.h"
+#include "Core/IPC/RestartOffer.h"
 #include "Core/IPC/Wormhole.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginMetadata.h"
@@ -107,6 +108,16 @@ private Q_SLOTS:
         QVERIFY(!program.showsWindow());
         QCOMPARE(Program(*m_container).exitCode(), 0);
         QTRY_VERIFY(program.showsWindow());
+    }
+
+    void comesBackWithoutTheKeys()
+    {
+        const Program program(*m_container, { RestartOffer::withoutKeysArgument });
+        QTRY_VERIFY(program.showsWindow());
+        // It would have them by the time that this click has run.
+        click("echo later >> clicks");
+        QTRY_COMPARE(clicks(), "later\n");
+        QVERIFY(xdotool({ "getactivewindow", "getwindowname" }) != "Tevolta Pro");
     }
 
     void staysOutOfTheLoginWhenTheDesktopHasSwitchedItOff()
