@@ -286,6 +286,9 @@ private:
             place.fail(item);
         if (!S_ISREG(info.st_mode))
             place.fail(item, EINVAL);
+        info.st_size = readableSize(file);
+        if (info.st_size < 0)
+            place.fail(item);
         addEntry(name, info, {});
         for (qint64 left = info.st_size; left > 0;) {
             m_time.check();

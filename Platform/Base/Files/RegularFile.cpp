@@ -3,6 +3,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
 
+#include <array>
 #include <cerrno>
 #include <fcntl.h>
 #include <sys/stat.h>
@@ -29,6 +30,21 @@ FileDescriptor openRegularFile(const QString& path, LastLink lastLink)
     if (!S_ISREG(info.st_mode))
         fail(path, S_ISDIR(info.st_mode) ? EISDIR : EINVAL);
     return file;
+}
+
+qint64 readableSize(const FileDescriptor& file)
+{
+    struct stat info;
+    if (fstat(file.number(), &info) != 0)
+        return -1;
+    if (info.st_size != 0)
+        return info.st_size;
+    std::array<char, 1 << 16> piece;
+    qint64 size = 0;
+    ssize_t count;
+    while ((count = pread(file.number(), piece.data(), piece.size(), size)) > 0)
+        size += count;
+    return count < 0 ? -1 : size;
 }
 
 void readRegularFile(

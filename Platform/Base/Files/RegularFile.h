@@ -13,6 +13,10 @@ using LastLink = FolderReader::LastLink;
 /// hold the reader up, and a device might never end.
 FileDescriptor openRegularFile(const QString& path, LastLink lastLink = LastLink::Follow);
 
+/// How much can be read from the beginning of an open file. Mounted cloud drives tell the size 0 of
+/// some documents, so these are read to learn it. Below 0, with errno set, when that fails.
+qint64 readableSize(const FileDescriptor& file);
+
 /// Hands over what such a file holds, piece by piece.
 void readRegularFile(const QString& path, const std::function<void(QByteArrayView)>& take,
     LastLink lastLink = LastLink::Follow);

@@ -5,7 +5,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <sys/stat.h>
 
 RequestBody::RequestBody(const HttpRequest& request)
     : m_beginning(request.body.value_or(QByteArray()))
@@ -15,10 +14,9 @@ RequestBody::RequestBody(const HttpRequest& request)
     if (!request.attachment)
         return;
     m_file = openRegularFile(m_path);
-    struct stat info;
-    if (fstat(m_file.number(), &info) != 0)
+    m_fileSize = readableSize(m_file);
+    if (m_fileSize < 0)
         throw FileError::fromSystem(FileError::Access::Reading, errno, m_path);
-    m_fileSize = info.st_size;
 }
 
 qint64 RequestBody::size() const { return m_beginning.size() + m_fileSize + m_ending.size(); }

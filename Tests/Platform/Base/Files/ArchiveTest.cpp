@@ -87,6 +87,20 @@ private Q_SLOTS:
         QCOMPARE(Files::attributes(unpacked + "/link")->type, FileAttributes::Type::Link);
     }
 
+    /// As mounted cloud drives tell it of some documents.
+    void packsFilesThatPassForEmpty()
+    {
+        const TestContainer container;
+        const auto original = QStringLiteral("/proc/version");
+        QCOMPARE(QFileInfo(original).size(), 0);
+        for (const auto* name : { "a.zip", "a.tar" }) {
+            Archive::create(container.path(name), original);
+            Archive::extract(container.path(name), container.path("unpacked"));
+            QCOMPARE(
+                Files::contents(container.path("unpacked/version")), Files::contents(original));
+        }
+    }
+
     void zipOfAFolderInUse()
     {
         const TestContainer container;

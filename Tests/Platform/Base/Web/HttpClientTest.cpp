@@ -108,6 +108,11 @@ private Q_SLOTS:
         QVERIFY(post.contains("Content-Type: application/json\r\n"));
         QVERIFY(!post.contains("wrong") && !post.contains(" 999\r\n"));
 
+        // Some disks tell no size.
+        request.attachment = { .file = "/proc/version", .ending = "end" };
+        QVERIFY(
+            HttpClient::perform(request).body.endsWith(Files::contents("/proc/version") + "end"));
+
         for (const auto* method : { "DELETE", "PUT", "GET" }) {
             const auto answer
                 = HttpClient::perform({ .url = m_server.url("/echo"), .method = method });
