@@ -14,6 +14,7 @@
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <QApplication>
 
@@ -239,9 +240,15 @@ void UpdaterService::install(const std::shared_ptr<const UpdateArchive>& archive
 void UpdaterService::finishInstallation(const Outcome<bool>& isInstalled)
 {
     if (isInstalled && isInstalled.value()) {
-        // What runs now is no longer the installed program, so it makes room as soon as it can.
+        // What runs now is no longer the installed program, so it makes room as soon as it can. Who
+        // has gone on in another window of ours is asked first, as after any new installation.
+        const auto* inUse = QApplication::activeWindow();
+        const bool isWatched = inUse == m_window.get();
+        if (isWatched)
+            UserRequest::renew();
         closeWindow();
-        RestartOffer::restart();
+        if (isWatched || !inUse)
+            RestartOffer::restart();
         return;
     }
     closeWindow();
