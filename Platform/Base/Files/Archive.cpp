@@ -286,7 +286,7 @@ private:
             place.fail(item);
         if (!S_ISREG(info.st_mode))
             place.fail(item, EINVAL);
-        info.st_size = readableSize(file);
+        info.st_size = readableSize(file, m_time);
         if (info.st_size < 0)
             place.fail(item);
         addEntry(name, info, {});

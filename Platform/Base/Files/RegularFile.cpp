@@ -32,19 +32,21 @@ FileDescriptor openRegularFile(const QString& path, LastLink lastLink)
     return file;
 }
 
-qint64 readableSize(const FileDescriptor& file)
+qint64 readableSize(const FileDescriptor& file, const TimeLimit& time)
 {
     struct stat info;
     if (fstat(file.number(), &info) != 0)
         return -1;
-    if (info.st_size != 0)
-        return info.st_size;
     std::array<char, 1 << 16> piece;
-    qint64 size = 0;
+    qint64 size = info.st_size;
     ssize_t count;
-    while ((count = pread(file.number(), piece.data(), piece.size(), size)) > 0)
+    while ((count = pread(file.number(), piece.data(), piece.size(), size)) > 0) {
+        time.check();
         size += count;
-    return count < 0 ? -1 : size;
+    }
+    // Not every disk lets itself be asked for what lies behind the end.
+    const bool isToldSize = size > 0 && size == info.st_size;
+    return count < 0 && !isToldSize ? -1 : size;
 }
 
 void readRegularFile(

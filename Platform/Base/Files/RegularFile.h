@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Base/Files/FolderReader.h"
+#include "Platform/Base/Queues/TimeLimit.h"
 
 #include <functional>
 #include <optional>
@@ -14,8 +15,9 @@ using LastLink = FolderReader::LastLink;
 FileDescriptor openRegularFile(const QString& path, LastLink lastLink = LastLink::Follow);
 
 /// How much can be read from the beginning of an open file. Mounted cloud drives tell the size 0 of
-/// some documents, so these are read to learn it. Below 0, with errno set, when that fails.
-qint64 readableSize(const FileDescriptor& file);
+/// some documents, or too small a one, so what lies behind it is read to learn the true one. Below
+/// 0, with errno set, when that fails.
+qint64 readableSize(const FileDescriptor& file, const TimeLimit& time = {});
 
 /// Hands over what such a file holds, piece by piece.
 void readRegularFile(const QString& path, const std::function<void(QByteArrayView)>& take,

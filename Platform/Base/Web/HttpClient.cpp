@@ -388,10 +388,13 @@ private:
     {
         long offered = 0;
         curl_easy_getinfo(m_handle.get(), CURLINFO_HTTPAUTH_AVAIL, &offered);
+        // A form that has led to a page was taken, and isn't sent twice.
+        const char* method = nullptr;
+        curl_easy_getinfo(m_handle.get(), CURLINFO_EFFECTIVE_METHOD, &method);
         constexpr int unauthorized = 401;
         return m_response.status == unauthorized && m_kindOfLogin == CURLAUTH_BASIC
             && (offered & CURLAUTH_DIGEST) && !(offered & CURLAUTH_BASIC)
-            && !QUrl(m_request.url).userName().isEmpty();
+            && !QUrl(m_request.url).userName().isEmpty() && m_request.method == method;
     }
 
     bool goesIntoFile() const { return m_response.isSuccess() || m_request.savesErrorPages; }

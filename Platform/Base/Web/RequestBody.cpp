@@ -14,7 +14,8 @@ RequestBody::RequestBody(const HttpRequest& request)
     if (!request.attachment)
         return;
     m_file = openRegularFile(m_path);
-    m_fileSize = readableSize(m_file);
+    const auto time = request.totalLimit ? TimeLimit(*request.totalLimit) : TimeLimit();
+    m_fileSize = readableSize(m_file, time);
     if (m_fileSize < 0)
         throw FileError::fromSystem(FileError::Access::Reading, errno, m_path);
 }

@@ -72,6 +72,10 @@ class HttpClientTest : public QObject {
                 .body = "out",
                 .headers = "WWW-Authenticate: Digest realm=\"x\", nonce=\"y\", qop=\"auth\"\r\n" };
         }
+        if (request.path == "/order") {
+            ++m_orders;
+            return { .status = 303, .headers = "Location: /members\r\n" };
+        }
         if (request.path == "/silent") {
             m_release.wait();
             return {};
@@ -79,6 +83,7 @@ class HttpClientTest : public QObject {
         return { .body = "page",
             .headers = "x-several: a\r\nX-Several: b\r\nset-cookie: seen=1\r\n" };
     } };
+    std::atomic<int> m_orders = 0;
     Answer<bool> m_release;
     const QTemporaryDir m_data;
     const SessionBus m_bus { m_data.path() };
@@ -141,6 +146,11 @@ private Q_SLOTS:
         QCOMPARE(HttpClient::perform({ .url = address, .method = "POST", .body = "text" }).body,
             "in text");
         QCOMPARE(HttpClient::perform({ .url = m_server.url("/members") }).status, 401);
+
+        // A form that was taken before another page asked.
+        const auto order = m_server.url("/order").replace("//", "//me:secret@");
+        HttpClient::perform({ .url = order, .method = "POST", .body = "a cake" });
+        QCOMPARE(m_orders, 1);
     }
 
     void followsRedirectsWhenAsked()
