@@ -71,8 +71,11 @@ void AppDelegate::enterMainWindowController()
         setStatusBarIconVisible(true);
 
     if (m_arguments.contains(RestartOffer::withoutKeysArgument)) {
-        mainWindowController().window().setAttribute(Qt::WA_ShowWithoutActivating);
+        auto& window = mainWindowController().window();
+        window.setAttribute(Qt::WA_ShowWithoutActivating);
         mainWindowController().showWindow();
+        // Xfce's window manager would put it in front all the same.
+        window.lower();
     } else if (!hasEvent && !isBackgroundStart(m_arguments)) {
         Log::info("[AppDelegate] Manual launch detected, showing main window");
         showMainWindow();
