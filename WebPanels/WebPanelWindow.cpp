@@ -6,11 +6,16 @@
 #include <algorithm>
 #include <cmath>
 #include <QCloseEvent>
+#include <QCoreApplication>
 #include <QGuiApplication>
 #include <QScreen>
 #include <QWebEnginePage>
+#include <QWebEngineSettings>
 
 namespace {
+
+/// As in browsers.
+constexpr auto longestAnswer = std::chrono::seconds(5);
 
 int length(const Value& wanted, int usual, int longest)
 {
@@ -61,6 +66,10 @@ WebPanelWindow::WebPanelWindow(
     if (!options["isResizable"].boolean().value_or(true))
         setFixedSize(geometry.size());
     setGeometry(geometry);
+    m_answerTime.setSingleShot(true);
+    connect(&m_answerTime, &QTimer::timeout, this, [this] { letPageCopy(false); });
+    // The engine's part of the window keeps clicks and keys to itself.
+    QCoreApplication::instance()->installEventFilter(this);
 }
 
 void WebPanelWindow::closeEvent(QCloseEvent* event)
@@ -69,4 +78,24 @@ void WebPanelWindow::closeEvent(QCloseEvent* event)
     if (m_isClosable)
         m_closed();
     event->setAccepted(m_isClosable);
+}
+
+bool WebPanelWindow::eventFilter(QObject* receiver, QEvent* event)
+{
+    const auto type = event->type();
+    const bool isAct = type == QEvent::MouseButtonPress || type == QEvent::MouseButtonRelease
+        || type == QEvent::KeyPress || type == QEvent::TouchEnd;
+    const auto* widget = isAct ? qobject_cast<QWidget*>(receiver) : nullptr;
+    if (widget && widget->window() == this) {
+        if (!m_answerTime.isActive())
+            letPageCopy(true);
+        m_answerTime.start(longestAnswer);
+    }
+    return false;
+}
+
+void WebPanelWindow::letPageCopy(bool isAllowed)
+{
+    // What is there already stays hidden from pages all the time.
+    page()->settings()->setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, isAllowed);
 }

@@ -3,6 +3,7 @@
 #include "Platform/Base/Values/Value.h"
 
 #include <functional>
+#include <QTimer>
 #include <QWebEngineView>
 
 /// The window of one panel.
@@ -13,8 +14,15 @@ public:
 
 protected:
     void closeEvent(QCloseEvent* event) override;
+    bool eventFilter(QObject* receiver, QEvent* event) override;
 
 private:
+    /// For buttons that copy. At other times a page could replace what the user has copied
+    /// elsewhere.
+    void letPageCopy(bool isAllowed);
+
     const bool m_isClosable;
     std::function<void()> m_closed;
+    /// Runs while the page may still be at work on the user's last click or key.
+    QTimer m_answerTime;
 };

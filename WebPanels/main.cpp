@@ -138,8 +138,6 @@ int main(int argc, char** argv)
     // There is one, which shows PDFs.
     profile->settings()->setAttribute(QWebEngineSettings::PluginsEnabled, true);
     profile->settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessRemoteUrls, true);
-    // For buttons that copy. What is there already stays hidden from pages.
-    profile->settings()->setAttribute(QWebEngineSettings::JavascriptCanAccessClipboard, true);
     WebPanelProgram program(FileDescriptor(STDIN_FILENO), *profile);
     return application.exec();
 }

@@ -2,7 +2,7 @@
 
 ---Windows that show web pages, from the web or the plugin's own. Permission: `webview`.
 ---
----A page can't call the plugin; the plugin asks it with `eval`. Nor can it choose files, use `confirm` and `prompt`, print, open windows, save downloads, or learn the place and what a camera sees: `app.dialog` and `app.http` do most of that for the plugin. PDFs are shown; at any other file that isn't shown the person reads that it can't be downloaded. Nobody is asked for the name and password of an HTTP login: they stand in the address, `https://lina:secret@example.com`.
+---A page can't call the plugin; the plugin asks it with `eval`. Nor can it choose files, use `confirm` and `prompt`, print, open windows, save downloads, or learn the place and what a camera sees: `app.dialog` and `app.http` do most of that for the plugin. It can copy only within five seconds after the person has clicked or typed in it, and never read what was copied. PDFs are shown; at any other file that isn't shown the person reads that it can't be downloaded. Nobody is asked for the name and password of an HTTP login: they stand in the address, `https://lina:secret@example.com`.
 ---
 ---The page stays usable while a function of the plugin runs. So a function can also ask it in a loop, with `app.thread.sleep` in between, until `eval` answers a `Failure` because the window is closed. Nothing else of the plugin runs meanwhile.
 ---

@@ -19,6 +19,7 @@
 #include "Platform/Desktop/Windows/WithdrawnWindow.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 #include "Tests/Support/DesktopUser.h"
+#include "Tests/Support/HttpServer.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/Substitute.h"
@@ -27,6 +28,7 @@
 
 #include <algorithm>
 #include <csignal>
+#include <QClipboard>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusMetaType>
@@ -374,6 +376,32 @@ private Q_SLOTS:
             { [&] { opened = window(); }, [&] { isLoaded = true; }, [] {} });
         QTRY_VERIFY(isLoaded);
         QCOMPARE(window(), opened);
+    }
+
+    void pagesCopyOnlyWhenTheUserClicks()
+    {
+        if (!QFile::exists(Bundle::main().helperPrograms() + "/web-panels"))
+            QSKIP("This build has no web engine");
+        const HttpServer server([](const HttpServer::Request&) {
+            return HttpServer::Answer {
+                .body = "<html onclick=\"navigator.clipboard.writeText('Clicked')\">"
+                        "<textarea id=text>Unasked</textarea>",
+                .headers = "Content-Type: text/html\r\n",
+            };
+        });
+        bool isLoaded = false;
+        const auto page = WebPanels::real().open({ .title = "Copying", .url = server.url("/") },
+            { [] {}, [&] { isLoaded = true; }, [] {} });
+        QTRY_VERIFY(isLoaded);
+        QString isCopied;
+        page->evaluate("text.select(); String(document.execCommand('copy'))",
+            [&](const auto& outcome) { isCopied = outcome.value().value_or(QString()); });
+        QTRY_COMPARE(isCopied, "false");
+
+        QVERIFY(DesktopUser::activateWindow("Copying"));
+        const auto window = DesktopUser::xdotool({ "search", "--name", "^Copying$" });
+        DesktopUser::xdotool({ "mousemove", "--window", window, "400", "300", "click", "1" });
+        QTRY_COMPARE(QGuiApplication::clipboard()->text(), "Clicked");
     }
 
     void whoWatchesWorkGetsItsQuestion_data()
