@@ -16,7 +16,9 @@ QString identifierOf(const std::optional<UniformType>& type)
 
 LuaResult fromExtension(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto [extension] = arguments.all<QString>("Missing extension argument");
+    auto [extension] = arguments.all<QString>("Missing extension argument");
+    if (extension.startsWith('.'))
+        extension.remove(0, 1);
     return found(identifierOf(UniformType::ofExtension(extension)),
         "No UTI found for extension: " + extension);
 }
