@@ -23,6 +23,7 @@ void prepare(QImageReader& reader)
     PictureFile::allowLargePictures();
     reader.setDecideFormatFromContent(true);
     reader.setAutoTransform(true);
+    PictureFile::chooseLargestIcon(reader);
 }
 
 /// False also for a camera's raw photo: its small preview would pass for all of it.
@@ -100,6 +101,22 @@ void PictureFile::allowLargePictures()
     Q_UNUSED(isRaised);
 }
 
+void PictureFile::chooseLargestIcon(QImageReader& reader)
+{
+    if (reader.format() != "ico" && reader.format() != "icns")
+        return;
+    int largest = 0;
+    int width = 0;
+    for (int number = 0; number < reader.imageCount(); ++number) {
+        reader.jumpToImage(number);
+        if (const auto image = reader.read(); image.width() > width) {
+            largest = number;
+            width = image.width();
+        }
+    }
+    reader.jumpToImage(largest);
+}
+
 bool PictureFile::open(const QString& path, QFile& file)
 {
     try {
@@ -117,6 +134,19 @@ QImage PictureFile::load(const QString& path)
         return {};
     QImageReader reader(&file);
     prepare(reader);
+    return read(reader);
+}
+
+QImage PictureFile::loadDrawing(const QString& path, const QSize& size)
+{
+    QFile file;
+    if (size.isEmpty() || !openPicture(path, file))
+        return {};
+    QImageReader reader(&file);
+    prepare(reader);
+    if (!reader.format().startsWith("svg") && reader.format() != "pdf")
+        return {};
+    reader.setScaledSize(size);
     return read(reader);
 }
 

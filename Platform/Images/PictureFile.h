@@ -8,12 +8,15 @@
 class QImageReader;
 
 /// Pictures in files, as the user sees them: upright, whatever the file's name says. Of several
-/// pages or frames the first.
+/// pages or frames the first, of an icon's sizes the largest.
 class PictureFile {
 public:
     /// Qt's own limit refuses the photos of large cameras. All functions here raise it; for others
     /// that leave the reading to Qt.
     static void allowLargePictures();
+
+    /// Icons hold one picture in several sizes, and often begin with the smallest.
+    static void chooseLargestIcon(QImageReader& reader);
 
     /// Opens it by the name that the system knows, which needn't be UTF-8 as Qt takes for granted.
     /// False for what is no file: a pipe would make its reader wait for ever.
@@ -21,7 +24,10 @@ public:
 
     /// In the usual colours with 32 bits a pixel. A null picture when it can't be read.
     static QImage load(const QString& path);
-    /// The same, made smaller until no side has more pixels than this.
+    /// SVGs and PDFs have no pixels: drawn in this size, they are as sharp as in their own. A null
+    /// picture for all others.
+    static QImage loadDrawing(const QString& path, const QSize& size);
+    /// The same as `load`, made smaller until no side has more pixels than this.
     static QImage loadThumbnail(const QString& path, qint64 largestSide);
     static QImage readThumbnail(QImageReader& reader, qint64 largestSide);
     static QImage thumbnail(const QImage& picture, qint64 largestSide);

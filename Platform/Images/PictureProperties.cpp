@@ -213,6 +213,7 @@ std::optional<Value> PictureProperties::read(const QString& path)
     reader.setDecideFormatFromContent(true);
     if (!reader.canRead())
         return {};
+    PictureFile::chooseLargestIcon(reader);
     const auto size = reader.size();
     const auto details = cameraDetails(path);
     auto properties = detailTables(details);

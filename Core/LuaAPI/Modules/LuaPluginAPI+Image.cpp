@@ -102,12 +102,19 @@ LuaResult convert(LuaPluginAPI&, const LuaArguments& arguments)
     return save(picture, target, arguments.text(2).value_or(extension(target)));
 }
 
+QImage resized(const QString& source, const QImage& picture, double width, double height)
+{
+    const auto result = PictureDrawing::resized(picture, width, height);
+    const auto drawing = PictureFile::loadDrawing(source, result.size());
+    return drawing.isNull() ? result : drawing;
+}
+
 LuaResult resize(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [source, target, width, height] = arguments.all<QString, QString, double, double>(
         "Missing srcPath, destPath, width or height argument");
     return redraw(source, target,
-        [&](const QImage& picture) { return PictureDrawing::resized(picture, width, height); });
+        [&](const QImage& picture) { return resized(source, picture, width, height); });
 }
 
 LuaResult scale(LuaPluginAPI&, const LuaArguments& arguments)
@@ -115,8 +122,7 @@ LuaResult scale(LuaPluginAPI&, const LuaArguments& arguments)
     const auto [source, target, factor]
         = arguments.all<QString, QString, double>("Missing srcPath, destPath or factor argument");
     return redraw(source, target, [&](const QImage& picture) {
-        return PictureDrawing::resized(
-            picture, picture.width() * factor, picture.height() * factor);
+        return resized(source, picture, picture.width() * factor, picture.height() * factor);
     });
 }
 

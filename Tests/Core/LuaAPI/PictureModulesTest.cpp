@@ -6,7 +6,9 @@
 #include "Tests/Support/ScriptedPrivacy.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <QBuffer>
 #include <QColorSpace>
+#include <QDataStream>
 #include <QImage>
 #include <QPainter>
 #include <QTest>
@@ -233,6 +235,45 @@ private Q_SLOTS:
             QCOMPARE(result.pixelColor(0, 0), Qt::red);
             QCOMPARE(result.pixelColor(result.width() - 1, result.height() - 1), Qt::red);
         }
+    }
+
+    void drawingsAreSharpInAnySize()
+    {
+        Files::replaceContents(m_folder + "a.svg",
+            "<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 2 2'>"
+            "<path fill='#f00' d='M0 0h1v2H0z'/><path fill='#0f0' d='M1 0h1v2H1z'/></svg>");
+        for (const QString& call : { "resize(svg, a, 200, 100)", "scale(svg, a, 100)" }) {
+            QCOMPARE(m_sandbox->result("local svg = folder .. 'a.svg' return i." + call), "true");
+            const QImage picture(m_folder + "a.png");
+            QCOMPARE(picture.width(), 200);
+            QCOMPARE(picture.pixelColor(98, 50), Qt::red);
+            QCOMPARE(picture.pixelColor(101, 50), Qt::green);
+        }
+    }
+
+    void ofIconsTheLargestSize()
+    {
+        // Each size's entry tells where its picture begins.
+        constexpr quint32 pictures = 6 + 2 * 16;
+        QByteArray entries;
+        QByteArray contents;
+        QDataStream stream(&entries, QIODevice::WriteOnly);
+        stream.setByteOrder(QDataStream::LittleEndian);
+        stream << quint16(0) << quint16(1) << quint16(2);
+        for (const int side : { 16, 48 }) {
+            QBuffer png;
+            png.open(QIODevice::WriteOnly);
+            QVERIFY(quarters(96).scaled(side, side).save(&png, "PNG"));
+            stream << quint8(side) << quint8(side) << quint16(0) << quint16(1) << quint16(32)
+                   << quint32(png.size()) << quint32(pictures + contents.size());
+            contents += png.data();
+        }
+        Files::replaceContents(m_folder + "a.ico", entries + contents);
+        QCOMPARE(m_sandbox->result("local icon = folder .. 'a.ico' i.convert(icon, a)"
+                                   " i.thumbnail(icon, folder .. 'small.png', 32)"
+                                   " return { i.size(icon).width, i.exif(icon).pixelWidth,"
+                                   " i.size(a).width, i.size(folder .. 'small.png').width }"),
+            "[48,48,48,32]");
     }
 
     void formats_data()
