@@ -34,7 +34,7 @@ public:
     /// False without a sound server.
     bool connect()
     {
-        const pa_sample_spec format { PA_SAMPLE_S16NE, uint32_t(m_format.samplerate),
+        const pa_sample_spec format { PA_SAMPLE_FLOAT32NE, uint32_t(m_format.samplerate),
             uint8_t(m_format.channels) };
         int error = 0;
         const auto name = Bundle::main().name().toUtf8();
@@ -48,10 +48,11 @@ public:
     void play()
     {
         constexpr sf_count_t framesAtOnce = 4096;
-        std::vector<short> samples(size_t(framesAtOnce * m_format.channels));
+        // As whole numbers, what a file holds in fractions would be silence.
+        std::vector<float> samples(size_t(framesAtOnce * m_format.channels));
         int error = 0;
-        while (const auto frames = sf_readf_short(m_file.get(), samples.data(), framesAtOnce)) {
-            const auto bytes = size_t(frames * m_format.channels) * sizeof(short);
+        while (const auto frames = sf_readf_float(m_file.get(), samples.data(), framesAtOnce)) {
+            const auto bytes = size_t(frames * m_format.channels) * sizeof(float);
             if (pa_simple_write(m_stream.get(), samples.data(), bytes, &error) < 0)
                 return;
         }
