@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <QApplication>
 #include <QDialog>
+#include <QPointer>
 #include <QWindow>
 
 using namespace std::chrono_literals;
@@ -156,11 +157,15 @@ struct KeysWish {
     int tries = 100;
 };
 
+/// The latest window that waits for the keys. What is raised after it would hide it.
+QPointer<QWidget> latestToTakeKeys;
+
 void takeKeys(QWidget& window, const KeysWish& wish)
 {
     MainQueue::postAfter(&window, wish.pause, [&window, wish] {
         const auto display = XDisplay::open();
-        if (!display || !window.isVisible())
+        const bool isFollowed = latestToTakeKeys && latestToTakeKeys != &window;
+        if (!display || !window.isVisible() || (isFollowed && latestToTakeKeys->isVisible()))
             return;
         // Openbox leaves it behind the dialog that had them.
         if (window.isActiveWindow())
@@ -189,6 +194,7 @@ void openAndTakeKeys(QWidget& window, UserRequest::Clock::duration longestWait)
     if (!display || !XDisplay::ofApplication())
         return DesktopWindows::activate(window);
     const auto time = display->time();
+    latestToTakeKeys = &window;
     DesktopWindows::openWithoutKeys(window);
     takeKeys(window, { longestWait, time });
 }
