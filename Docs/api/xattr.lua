@@ -2,7 +2,7 @@
 
 ---Tags, comments and other values that files carry with them. Permission: `xattr`.
 ---
----They get lost on many disks and on the way through mail and archives. Disks that know none, such as most USB sticks, answer a failure. Of a link the file counts that it leads to.
+---They get lost on many disks and on the way through mail and archives. Disks that know none, such as most USB sticks, answer a failure. Of a link the file counts that it leads to. Names lack the `user.` with which other programs show them: `xdg.origin.url` tells where some browsers got a file.
 ---@class app.xattr
 app.xattr = {}
 

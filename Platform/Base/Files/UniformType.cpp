@@ -142,7 +142,11 @@ std::optional<UniformType> UniformType::ofExtension(const QString& extension)
 std::optional<UniformType> UniformType::ofMimeType(const QString& mimeType)
 {
     // "text/html; charset=utf-8"
-    const auto name = mimeType.section(';', 0, 0).trimmed().toLower();
+    const auto given = mimeType.section(';', 0, 0).trimmed().toLower();
+    // Servers often say these, which the desktop doesn't know.
+    static const QMap<QString, QString> usualNames { { "image/jpg", "image/jpeg" },
+        { "audio/wave", "audio/wav" }, { "application/yaml", "text/yaml" } };
+    const auto name = usualNames.value(given, given);
     if (!name.contains('/'))
         return std::nullopt;
     const auto type = QMimeDatabase().mimeTypeForName(name);

@@ -311,11 +311,11 @@ local f, u = app.file, app.uti
 f.write(folder .. "script", "#!/bin/sh\n")
 f.write(folder .. "empty", "")
 f.link("none", folder .. "link")
-return { u.fromMimeType("text/html; charset=utf-8"), u.fromMimeType("image/x-canon-cr2"), (select(2, u.fromMimeType("html")).message),
+return { u.fromMimeType("text/html; charset=utf-8"), u.fromMimeType("image/jpg"), u.fromMimeType("image/x-canon-cr2"), (select(2, u.fromMimeType("html")).message),
     (select(2, u.fromExtension("")).message), u.forFile(folder .. "script"), u.forFile(folder .. "empty"), u.forFile(folder),
     u.forFile(folder .. "link"), u.forFile(folder .. "none") == nil, (select(2, u.toExtension("public.image")).message),
     u.description("public.png") ~= nil, u.description("public.nothing") == nil }
---> ["public.html","dyn.image/x-canon-cr2","No UTI found for MIME type: html","No UTI found for extension: ","public.shell-script","public.data","public.folder","public.symlink",true,"No extension found for UTI: public.image",true,true]
+--> ["public.html","public.jpeg","dyn.image/x-canon-cr2","No UTI found for MIME type: html","No UTI found for extension: ","public.shell-script","public.data","public.folder","public.symlink",true,"No extension found for UTI: public.image",true,true]
 
 ---- which types conform
 local c = app.uti.conforms
