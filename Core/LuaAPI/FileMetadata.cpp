@@ -146,7 +146,11 @@ QSize FileMetadata::pictureSize() const
     QFile file;
     const bool isPicture
         = type().tree().contains("public.image") && PictureFile::open(m_path, file);
-    return isPicture ? QImageReader(&file).size() : QSize();
+    if (!isPicture)
+        return {};
+    QImageReader reader(&file);
+    PictureFile::chooseLargestIcon(reader);
+    return reader.size();
 }
 
 Value FileMetadata::pixelWidth() const { return pixels(pictureSize().width()); }

@@ -272,8 +272,9 @@ private Q_SLOTS:
         QCOMPARE(m_sandbox->result("local icon = folder .. 'a.ico' i.convert(icon, a)"
                                    " i.thumbnail(icon, folder .. 'small.png', 32)"
                                    " return { i.size(icon).width, i.exif(icon).pixelWidth,"
+                                   " app.metadata.get(icon).kMDItemPixelWidth,"
                                    " i.size(a).width, i.size(folder .. 'small.png').width }"),
-            "[48,48,48,32]");
+            "[48,48,48,48,32]");
     }
 
     void formats_data()
