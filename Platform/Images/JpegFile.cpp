@@ -15,8 +15,8 @@ QByteArray documentWith(const QByteArray& photo, const QSize& size, bool areInks
     const auto width = QByteArray::number(size.width());
     const auto height = QByteArray::number(size.height());
     const auto stream = [](const QByteArray& attributes, const QByteArray& contents) {
-        return "<< " + attributes + " /Length " + QByteArray::number(contents.size())
-            + " >> stream\n" + contents + "\nendstream";
+        const auto head = "<< " + attributes + " /Length " + QByteArray::number(contents.size());
+        return QByteArrayList { head, " >> stream\n", contents, "\nendstream" }.join();
     };
     const std::array objects {
         QByteArray("<< /Type /Catalog /Pages 2 0 R >>"),
@@ -31,13 +31,19 @@ QByteArray documentWith(const QByteArray& photo, const QSize& size, bool areInks
             photo),
     };
     QByteArray document = "%PDF-1.4\n";
+    // Without it the photo would be copied at each addition, and large ones take long.
+    constexpr int roomForRest = 2000;
+    document.reserve(photo.size() + roomForRest);
     QByteArray places = "xref\n0 6\n0000000000 65535 f \n";
     for (size_t index = 0; index < objects.size(); ++index) {
         places += QByteArray::number(document.size()).rightJustified(10, '0') + " 00000 n \n";
-        document += QByteArray::number(index + 1) + " 0 obj\n" + objects[index] + "\nendobj\n";
+        document += QByteArray::number(index + 1) + " 0 obj\n";
+        document += objects[index];
+        document += "\nendobj\n";
     }
-    return document + places + "trailer << /Size 6 /Root 1 0 R >>\nstartxref\n"
+    document += places + "trailer << /Size 6 /Root 1 0 R >>\nstartxref\n"
         + QByteArray::number(document.size()) + "\n%%EOF\n";
+    return document;
 }
 
 }
