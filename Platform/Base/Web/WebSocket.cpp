@@ -93,6 +93,15 @@ bool agrees(const QByteArray& answer, const QByteArray& key)
            });
 }
 
+/// Why there is no web socket: whoever has a wrong address or password finds the status in it.
+HttpError refusal(const QByteArray& answer)
+{
+    const auto status = answer.left(answer.indexOf('\n')).trimmed();
+    return status.startsWith("HTTP/") && !status.startsWith("HTTP/1.1 101")
+        ? HttpError(HttpError::Other, QString::fromUtf8(status))
+        : HttpError(HttpError::InvalidResponse);
+}
+
 bool maySend(int code)
 {
     return (code >= 1000 && code <= 1003) || (code >= 1007 && code <= 1014)
@@ -208,7 +217,7 @@ private:
         if (length < 0 && m_received.size() < longestAnswer)
             return false;
         if (length < 0 || !agrees(m_received.left(length), m_key)) {
-            end(HttpError::CannotConnect);
+            end(refusal(m_received));
             m_socket->abort();
             return false;
         }
@@ -283,13 +292,15 @@ private:
             answer.give(Outcome<void>::failure(HttpError(HttpError::ConnectionLost)));
     }
 
-    void end(HttpError::Reason reason)
+    void end(HttpError::Reason reason) { end(HttpError(reason, m_socket->errorString())); }
+
+    void end(const HttpError& error)
     {
         if (std::exchange(m_hasEnded, true))
             return;
         Log::info("[WebSocket] Ended: ", m_socket->errorString());
         failAnswers();
-        m_events.ended(HttpError(reason, m_socket->errorString()));
+        m_events.ended(error);
     }
 
     const QUrl m_url;

@@ -135,6 +135,11 @@ private Q_SLOTS:
             + "') third:send(('x'):rep(1000)) third:send('y')");
         QTRY_VERIFY(heard().startsWith("[[\"error\","));
         SocketBacklog::largest = usual;
+
+        // Who is refused learns why.
+        const HttpServer members([](const auto&) { return HttpServer::Answer { .status = 401 }; });
+        m_sandbox->run("heard = {} connect('" + members.url("/").replace("http", "ws") + "')");
+        QTRY_VERIFY(heard().startsWith("[[\"error\",\"HTTP\\/1.1 401"));
     }
 
     void aTextMayBeCutInsideALetter()
