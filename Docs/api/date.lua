@@ -48,6 +48,12 @@ function app.date.format(timestamp, pattern) end
 ---```lua
 ---app.date.year(app.date.parse("25.12.2026", "dd.MM.yyyy")) --> 2026
 ---```
+---Web servers, feeds and mails name the month in English, whatever the person's language is. Put its number there first:
+---```lua
+---local day, month, rest = ("Fri, 25 Dec 2026 08:00:00 GMT"):match("(%d+) (%a+) (.+)")
+---local number = (("JanFebMarAprMayJunJulAugSepOctNovDec"):find(month) + 2) / 3
+---app.date.iso(app.date.parse(day .. " " .. number .. " " .. rest, "d M yyyy HH:mm:ss z")) --> "2026-12-25T08:00:00Z"
+---```
 ---@param dateString string
 ---@param pattern? string `"yyyy-MM-dd HH:mm:ss"` unless given
 ---@return number? timestamp
