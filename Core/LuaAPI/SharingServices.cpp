@@ -2,6 +2,7 @@
 
 #include "Core/UI/MenuView.h"
 #include "Platform/Base/Files/AbsolutePath.h"
+#include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
@@ -37,14 +38,20 @@ public:
     {
         QStringList arguments { "--utf8" };
         QStringList lines;
+        QByteArray attachments;
         for (const auto& item : items) {
-            if (isOnDisk(item))
-                arguments << "--attach" << item.text;
-            else
+            if (!isOnDisk(item)) {
                 lines.append(item.text);
+            } else if (item.text.contains(',')) {
+                // Thunderbird takes what follows a comma for another file, except in an address.
+                const auto address = FileAddress::ofPath(item.text).replace(',', "%2C");
+                attachments += "&attach=" + address.toPercentEncoding();
+            } else {
+                arguments << "--attach" << item.text;
+            }
         }
-        arguments.append(
-            "mailto:?body=" + QString::fromLatin1(QUrl::toPercentEncoding(lines.join('\n'))));
+        arguments.append("mailto:?body="
+            + QString::fromLatin1(QUrl::toPercentEncoding(lines.join('\n')) + attachments));
         auto environment = ProcessEnvironment::all();
         // For other desktops the tool gives Thunderbird an address, which can't carry files.
         environment["XDG_CURRENT_DESKTOP"] = "GNOME";

@@ -136,6 +136,19 @@ until lines:find("mailto:.*\n")
 return (lines:gsub(folder:gsub("%p", "%%%0"), ""))
 --> "GNOME\n--utf8\n--attach\na b.txt\nmailto:?body=a%20%26%20b%20%25%20%5C%20%22%E4%B8%AD%22%0Ahttps%3A%2F%2Fexample.com%2F%3Fa%3Db\n"
 
+---- a file with a comma in its name, at which Thunderbird parts attachments
+io.open(folder .. "b, c.txt", "w"):close()
+os.remove(folder .. "mail")
+app.share.sendTo("email", folder .. "b, c.txt")
+local lines
+repeat
+    os.execute("sleep 0.05")
+    local file = io.open(folder .. "mail")
+    lines = file and file:read("*a") or ""
+until lines:find("mailto:.*\n")
+return lines:match("&attach=file%%3A.*%%2F(b.*)\n")
+--> "b%252C%2520c.txt"
+
 ---- shortcuts
 local s = app.shortcuts
 local long = ("a"):rep(3000000)
