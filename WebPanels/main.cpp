@@ -137,7 +137,6 @@ int main(int argc, char** argv)
     profile->setHttpAcceptLanguage(acceptedLanguages());
     // There is one, which shows PDFs.
     profile->settings()->setAttribute(QWebEngineSettings::PluginsEnabled, true);
-    profile->settings()->setAttribute(QWebEngineSettings::LocalContentCanAccessRemoteUrls, true);
     WebPanelProgram program(FileDescriptor(STDIN_FILENO), *profile);
     return application.exec();
 }

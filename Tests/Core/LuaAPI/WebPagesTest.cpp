@@ -180,7 +180,8 @@ private Q_SLOTS:
         QCOMPARE(text(server.url("/").replace("//", "//me:wrong@")), "\"Members only\"");
     }
 
-    void pagesInFilesGetWhatLiesInTheWeb()
+    /// One of a stranger's could send the user's files there. Other pages have no files to send.
+    void onlyPagesOutsideFilesReachTheWeb()
     {
         const HttpServer server([](const HttpServer::Request&) {
             return HttpServer::Answer { .body = "document.title = 'from the web'",
@@ -188,11 +189,14 @@ private Q_SLOTS:
         });
         const QTemporaryDir folder;
         Files::setPermissions(folder.path(), 0755);
-        const auto page = folder.filePath("page.html");
-        Files::createFile(page, ("<script src='" + server.url("/") + "'></script>").toUtf8());
-        QCOMPARE(m_sandbox->result(
-                     "page:loadURL('file://" + page + "') return page:eval('document.title')"),
-            "\"from the web\"");
+        const auto file = folder.filePath("page.html");
+        const auto page = "<title>page</title><script src='" + server.url("/") + "'></script>";
+        Files::createFile(file, page.toUtf8());
+        const auto title = [&] { return m_sandbox->result("return page:eval('document.title')"); };
+        m_sandbox->run("page:loadURL('file://" + file + "')");
+        QCOMPARE(title(), "\"page\"");
+        m_sandbox->run("page:loadHTML(\"" + page + "\")");
+        QTRY_COMPARE(title(), "\"from the web\"");
     }
 
     void sitesHearTheUsersLanguage()
