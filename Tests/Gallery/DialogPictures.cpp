@@ -131,8 +131,8 @@ void saveDialogPictures(const QString& prefix)
     service.showRemoteProgress("counting", text("压缩", "Compress"), {}, false, true);
     service.updateRemoteProgress("counting", 62, QString("/home/user/Pictures/").repeated(5));
     QApplication::processEvents();
-    for (auto* window : QApplication::topLevelWidgets()) {
-        if (window->isVisible() && window->windowTitle() == text("压缩", "Compress"))
+    for (const auto& window : presentWindows()) {
+        if (window && window->isVisible() && window->windowTitle() == text("压缩", "Compress"))
             savePicture(*window,
                 prefix + (window->height() > 110 ? "progress.png" : "progress-moving.png"));
     }

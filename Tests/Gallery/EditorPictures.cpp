@@ -32,8 +32,9 @@ void saveAlert(const QString& path, const std::function<void()>& act)
 {
     const auto earlier = QApplication::topLevelWidgets();
     act();
-    for (auto* window : QApplication::topLevelWidgets()) {
-        if (window->objectName() != QLatin1String(Alert::windowName) || earlier.contains(window))
+    for (const auto& window : presentWindows()) {
+        if (!window || window->objectName() != QLatin1String(Alert::windowName)
+            || earlier.contains(window.data()))
             continue;
         savePicture(*window, path);
         window->close();

@@ -104,10 +104,10 @@ void savePanelPictures(const QString& prefix)
     }
         .choose(nullptr, [](const QStringList&) {});
     ColorPanel { .color = "#2f6fde" }.pick(nullptr, [](const QColor&) {});
-    for (auto* window : QApplication::topLevelWidgets()) {
-        if (auto* panel = qobject_cast<QFileDialog*>(window))
+    for (const auto& window : presentWindows()) {
+        if (auto* panel = qobject_cast<QFileDialog*>(window.data()))
             savePicture(*panel, prefix + "file-panel.png");
-        else if (auto* panel = qobject_cast<QColorDialog*>(window))
+        else if (auto* panel = qobject_cast<QColorDialog*>(window.data()))
             savePicture(*panel, prefix + "color-panel.png");
         else
             continue;

@@ -34,6 +34,12 @@ void savePicture(QWidget& window, const QString& path)
         window.grab().save(path);
 }
 
+QList<QPointer<QWidget>> presentWindows()
+{
+    const auto windows = QApplication::topLevelWidgets();
+    return { windows.begin(), windows.end() };
+}
+
 void saveWindowPictures(const QString& prefix)
 {
     Appearance::shared().install();
@@ -99,8 +105,8 @@ void saveWindowPictures(const QString& prefix)
         // These have no controls to look at.
         if (!lookAtWindow)
             saveMenuPictures(name);
-        for (auto* window : QApplication::topLevelWidgets()) {
-            if (window->windowType() != Qt::Dialog || !window->isVisible())
+        for (const auto& window : presentWindows()) {
+            if (!window || window->windowType() != Qt::Dialog || !window->isVisible())
                 continue;
             const auto isAlert = window->objectName() == QLatin1String(Alert::windowName);
             savePicture(*window, name + (isAlert ? "alert.png" : "about.png"));
