@@ -18,6 +18,7 @@
 #include <csignal>
 #include <QProcess>
 #include <QTest>
+#include <QWidget>
 
 using DesktopUser::xdotool;
 
@@ -112,12 +113,15 @@ private Q_SLOTS:
 
     void comesBackWithoutTheKeys()
     {
+        QWidget used;
+        used.show();
+        QVERIFY(QTest::qWaitForWindowActive(&used, patience));
         const Program program(*m_container, { RestartOffer::withoutKeysArgument });
         QTRY_VERIFY(program.showsWindow());
         // It would have them by the time that this click has run.
         click("echo later >> clicks");
         QTRY_COMPARE(clicks(), "later\n");
-        QVERIFY(xdotool({ "getactivewindow", "getwindowname" }) != "Tevolta Pro");
+        QCOMPARE(xdotool({ "getactivewindow" }), QString::number(used.winId()));
     }
 
     void staysOutOfTheLoginWhenTheDesktopHasSwitchedItOff()
@@ -392,5 +396,5 @@ private:
     std::unique_ptr<TestContainer> m_container;
 };
 
-QTEST_GUILESS_MAIN(ApplicationTest)
+QTEST_MAIN(ApplicationTest)
 #include "ApplicationTest.moc"
