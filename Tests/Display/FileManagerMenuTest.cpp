@@ -382,16 +382,10 @@ private Q_SLOTS:
     {
         if (QStandardPaths::findExecutable("thunar").isEmpty())
             QSKIP("It isn't installed.");
-        QVERIFY(run("gio", { "mime", "inode/directory", "thunar.desktop" }));
-        m_fileManager.start("thunar", { m_files });
-        QVERIFY(activateWindow("files - Thunar"));
+        openThunar();
         kill(static_cast<pid_t>(m_fileManager.processId()), SIGSTOP);
 
-        bool hasEnded = false;
-        FileManagerProgram::real().restart([&] { hasEnded = true; });
-
-        QTRY_VERIFY_WITH_TIMEOUT(hasEnded, 30'000);
-        QCOMPARE(m_fileManager.state(), QProcess::NotRunning);
+        restartFileManager();
         QVERIFY(Workspace::real().open(m_elsewhere));
         QVERIFY(activateWindow("elsewhere - Thunar"));
         run("thunar", { "-q" });
@@ -402,19 +396,13 @@ private Q_SLOTS:
     {
         if (QStandardPaths::findExecutable("thunar").isEmpty())
             QSKIP("It isn't installed.");
-        QVERIFY(run("gio", { "mime", "inode/directory", "thunar.desktop" }));
-        m_fileManager.start("thunar", { m_files });
-        QVERIFY(activateWindow("files - Thunar"));
+        openThunar();
         QVERIFY(!FileManagerProgram::real().isAtWork());
         DesktopUser::xdotool({ "key", "ctrl+shift+n" });
         QVERIFY(activateWindow("New Folder"));
         QVERIFY(FileManagerProgram::real().isAtWork());
 
-        bool hasEnded = false;
-        FileManagerProgram::real().restart([&] { hasEnded = true; });
-
-        QTRY_VERIFY_WITH_TIMEOUT(hasEnded, 30'000);
-        QCOMPARE(m_fileManager.state(), QProcess::NotRunning);
+        restartFileManager();
         QVERIFY(activateWindow("files - Thunar"));
         run("thunar", { "-q" });
     }
@@ -482,6 +470,21 @@ private:
         QFile::remove(program);
         QVERIFY(
             QFile::copy(QCoreApplication::applicationDirPath() + "/trial-application", program));
+    }
+
+    void openThunar()
+    {
+        QVERIFY(run("gio", { "mime", "inode/directory", "thunar.desktop" }));
+        m_fileManager.start("thunar", { m_files });
+        QVERIFY(activateWindow("files - Thunar"));
+    }
+
+    void restartFileManager()
+    {
+        bool hasEnded = false;
+        FileManagerProgram::real().restart([&] { hasEnded = true; });
+        QTRY_VERIFY_WITH_TIMEOUT(hasEnded, 30'000);
+        QCOMPARE(m_fileManager.state(), QProcess::NotRunning);
     }
 
     TestContainer m_container;

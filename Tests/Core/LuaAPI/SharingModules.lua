@@ -125,29 +125,24 @@ return { select(2, s.sendTo("airdrop", "x")).message, select(2, s.sendTo("Email"
     select(2, s.sendTo("email", {})).message, select(2, s.sendTo("email")).message, select(2, s.show({ "x", 1 })).message }
 --> ["Sharing service not found: airdrop","Service cannot perform with given items","No valid items to share","Missing items argument","No valid items to share"]
 
----- a new message
-app.share.sendTo("EMAIL", { "a & b % \\ \"中\"", folder .. "a b.txt", "https://example.com/?a=b" })
-local lines
-repeat
-    os.execute("sleep 0.05")
-    local file = io.open(folder .. "mail")
-    lines = file and file:read("*a") or ""
-until lines:find("mailto:.*\n")
-return (lines:gsub(folder:gsub("%p", "%%%0"), ""))
---> "GNOME\n--utf8\n--attach\na b.txt\nmailto:?body=a%20%26%20b%20%25%20%5C%20%22%E4%B8%AD%22%0Ahttps%3A%2F%2Fexample.com%2F%3Fa%3Db\n"
-
----- a file with a comma in its name, at which Thunderbird parts attachments
+---- new messages
+local function message(service, items)
+    os.remove(folder .. "mail")
+    app.share.sendTo(service, items)
+    local lines
+    repeat
+        os.execute("sleep 0.05")
+        local file = io.open(folder .. "mail")
+        lines = file and file:read("*a") or ""
+    until lines:find("mailto:.*\n")
+    return lines
+end
+local mixed = message("EMAIL", { "a & b % \\ \"中\"", folder .. "a b.txt", "https://example.com/?a=b" })
+-- Thunderbird parts attachments at commas.
 io.open(folder .. "b, c.txt", "w"):close()
-os.remove(folder .. "mail")
-app.share.sendTo("email", folder .. "b, c.txt")
-local lines
-repeat
-    os.execute("sleep 0.05")
-    local file = io.open(folder .. "mail")
-    lines = file and file:read("*a") or ""
-until lines:find("mailto:.*\n")
-return lines:match("&attach=file%%3A.*%%2F(b.*)\n")
---> "b%252C%2520c.txt"
+local withComma = message("email", folder .. "b, c.txt")
+return { (mixed:gsub(folder:gsub("%p", "%%%0"), "")), withComma:match("&attach=file%%3A.*%%2F(b.*)\n") }
+--> ["GNOME\n--utf8\n--attach\na b.txt\nmailto:?body=a%20%26%20b%20%25%20%5C%20%22%E4%B8%AD%22%0Ahttps%3A%2F%2Fexample.com%2F%3Fa%3Db\n","b%252C%2520c.txt"]
 
 ---- shortcuts
 local s = app.shortcuts
