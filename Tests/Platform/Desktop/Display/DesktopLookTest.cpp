@@ -296,7 +296,7 @@ private Q_SLOTS:
             m_atStart->tell("Greyish", 1, "Sans 10", density);
             QTRY_COMPARE(
                 cornerOnScreen(), qMakePair(QSize(400, 300) * density / 96, QColor(Qt::green)));
-            QCOMPARE(window.size(), QSize(400, 300));
+            QTRY_COMPARE(window.size(), QSize(400, 300));
             field.setText(QString::number(density));
             const auto cursor = field.inputMethodQuery(Qt::ImCursorRectangle).toRect().topLeft();
             const auto inPixels = field.mapToGlobal(cursor) * density / 96;
