@@ -45,7 +45,7 @@ void ask()
 }
 
 /// The new version comes back as this one is: with its window or without.
-QStringList argumentsOfNext()
+QStringList argumentsOfNext(bool isAwaited)
 {
     const auto isOpen = [](const QWidget* window) {
         return window->isVisible() && !window->isMinimized() && window->windowType() == Qt::Window
@@ -53,15 +53,15 @@ QStringList argumentsOfNext()
     };
     if (std::ranges::none_of(QApplication::topLevelWidgets(), isOpen))
         return { RunningApplications::backgroundArgument };
-    const bool isInUse = QApplication::activeWindow() || UserRequest::isAwaited();
+    const bool isInUse = QApplication::activeWindow() || isAwaited;
     return isInUse ? QStringList() : QStringList(RestartOffer::withoutKeysArgument);
 }
 
-void startAgain()
+void startAgain(bool isAwaited = UserRequest::isAwaited())
 {
     if (std::exchange(isEnding, true))
         return;
-    startAfterThisProcess(Bundle::main().program(), argumentsOfNext());
+    startAfterThisProcess(Bundle::main().program(), argumentsOfNext(isAwaited));
     QCoreApplication::quit();
 }
 
@@ -89,9 +89,10 @@ bool isUserAtWork()
 void startAgainWhenIdle(bool hasBeenIdle = false)
 {
     const bool isIdle = !isAnythingAtWork() && !isAnyDialogOpen() && !isUserAtWork();
-    // The outcome of what has just ended may still be on its way.
+    // The outcome of what has just ended may still be on its way. Who has just closed that waits for
+    // nothing more.
     if (isIdle && hasBeenIdle)
-        return startAgain();
+        return startAgain(false);
     MainQueue::postAfter(std::chrono::seconds(1), [isIdle] { startAgainWhenIdle(isIdle); });
 }
 
