@@ -1,5 +1,6 @@
 #include "Platform/Base/Web/WebSocket.h"
 
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/EventLoopQueue.h"
 #include "Platform/Base/Values/AesCipher.h"
@@ -102,6 +103,16 @@ HttpError refusal(const QByteArray& answer)
         : HttpError(HttpError::InvalidResponse);
 }
 
+/// What the server has said with its end.
+QString farewell(const QByteArray& data)
+{
+    constexpr int codeMissing = 1005;
+    const bool hasCode = data.size() >= qsizetype(sizeof(quint16));
+    const int code = hasCode ? qFromBigEndian<quint16>(data.constData()) : codeMissing;
+    const auto reason = QString::fromUtf8(data.mid(sizeof(quint16)));
+    return localized("服务器关闭了连接：%@", (QString::number(code) + ' ' + reason).trimmed());
+}
+
 bool maySend(int code)
 {
     return (code >= 1000 && code <= 1003) || (code >= 1007 && code <= 1014)
@@ -147,7 +158,7 @@ public:
                 end(HttpError::TimedOut);
         });
         if (!isSecure && m_url.scheme() != "ws")
-            return end(HttpError::CannotConnect);
+            return end(HttpError::InvalidAddress);
         const auto host = m_url.host(QUrl::FullyEncoded);
         if (isSecure)
             m_socket->connectToHostEncrypted(host, quint16(m_url.port(443)));
@@ -228,8 +239,10 @@ private:
 
     void take(const WebSocketFrames::Message& message)
     {
-        if (message.kind == WebSocketFrames::Close)
+        if (message.kind == WebSocketFrames::Close) {
+            m_farewell = farewell(message.data);
             return leave({});
+        }
         if (message.kind == WebSocketFrames::Ping)
             m_socket->write(WebSocketFrames::encoded({ WebSocketFrames::Pong, message.data }));
         if (m_hasEnded)
@@ -292,7 +305,11 @@ private:
             answer.give(Outcome<void>::failure(HttpError(HttpError::ConnectionLost)));
     }
 
-    void end(HttpError::Reason reason) { end(HttpError(reason, m_socket->errorString())); }
+    void end(HttpError::Reason reason)
+    {
+        end(m_farewell ? HttpError(HttpError::Other, *m_farewell)
+                       : HttpError(reason, m_socket->errorString()));
+    }
 
     void end(const HttpError& error)
     {
@@ -310,6 +327,7 @@ private:
     QSslSocket* m_socket = nullptr;
     QByteArray m_received;
     WebSocketFrames m_frames;
+    std::optional<QString> m_farewell;
     bool m_wasOpen = false;
     bool m_isLeft = false;
     bool m_hasEnded = false;

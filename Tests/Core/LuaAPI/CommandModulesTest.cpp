@@ -96,7 +96,7 @@ private Q_SLOTS:
                 socket, &QWebSocket::textMessageReceived, socket, [socket](const QString& text) {
                     socket->sendTextMessage(text + '!');
                     if (text == "bye")
-                        socket->close();
+                        socket->close(QWebSocketProtocol::CloseCodeGoingAway, "Maintenance");
                 });
             connect(
                 socket, &QWebSocket::binaryMessageReceived, socket, &QWebSocket::sendBinaryMessage);
@@ -126,6 +126,7 @@ private Q_SLOTS:
         m_sandbox->run("heard = {} second = connect('" + server.serverUrl().toString()
             + "') second:send('bye')");
         QTRY_VERIFY(heard().startsWith("[[\"message\",\"bye!\",\"text\"],[\"error\","));
+        QVERIFY(heard().endsWith("1001 Maintenance\"]]"));
         QCOMPARE(m_sandbox->result("return { #app.websocket.list(), second:state() == nil }"),
             "[0,true]");
 
