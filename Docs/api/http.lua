@@ -28,6 +28,11 @@ function app.http.get(url, headers) end
 ---```lua
 ---local answer = assert(app.http.post("https://example.com/notes", { title = "Photos" }))
 ---```
+---Some servers want what the form of a web page sends:
+---```lua
+---local form = app.url.encodeQuery({ user = "lina", sum = "1 + 1" }):gsub("%+", "%%2B")
+---app.http.post("https://example.com/login", form, { ["Content-Type"] = "application/x-www-form-urlencoded" })
+---```
 ---@param url string
 ---@param data string|table a table is sent as JSON. A text goes as it is and without a type, so name one: `{ ["Content-Type"] = "text/plain" }`
 ---@param headers? table<string, string|number>
