@@ -67,16 +67,6 @@ void startAgain(bool isAwaited = UserRequest::isAwaited())
 
 bool isAnythingAtWork() { return RunningCopies::exist() || isAtWork(); }
 
-/// Besides our own question. The user may not have read a result yet, or be filling in a form.
-bool isAnyDialogOpen()
-{
-    const auto count
-        = std::ranges::count_if(QApplication::topLevelWidgets(), [](const QWidget* window) {
-              return window->isVisible() && qobject_cast<const QDialog*>(window);
-          });
-    return count > int(isOpen);
-}
-
 /// The next keys would go to another program, and could delete a file there.
 bool isUserAtWork()
 {
@@ -88,9 +78,9 @@ bool isUserAtWork()
 /// Ending what is at work would leave half of it undone.
 void startAgainWhenIdle(bool hasBeenIdle = false)
 {
-    const bool isIdle = !isAnythingAtWork() && !isAnyDialogOpen() && !isUserAtWork();
-    // The outcome of what has just ended may still be on its way. Who has just closed that waits for
-    // nothing more.
+    const bool isIdle = !isAnythingAtWork() && !RestartOffer::isAnyDialogOpen() && !isUserAtWork();
+    // The outcome of what has just ended may still be on its way. Who has just closed that waits
+    // for nothing more.
     if (isIdle && hasBeenIdle)
         return startAgain(false);
     MainQueue::postAfter(std::chrono::seconds(1), [isIdle] { startAgainWhenIdle(isIdle); });
@@ -154,4 +144,13 @@ void RestartOffer::restart()
     tellOfWork();
     if (!isWaiting)
         startAgainWhenIdle();
+}
+
+bool RestartOffer::isAnyDialogOpen()
+{
+    const auto count
+        = std::ranges::count_if(QApplication::topLevelWidgets(), [](const QWidget* window) {
+              return window->isVisible() && qobject_cast<const QDialog*>(window);
+          });
+    return count > int(isOpen);
 }

@@ -18,5 +18,7 @@ void show();
 /// Ends the program when nothing is at work any more, and starts what is installed now. Tells the
 /// user when that takes a while. On the main thread.
 void restart();
+/// Besides our own question. The user may not have read a result yet, or be filling in a form.
+bool isAnyDialogOpen();
 
 }

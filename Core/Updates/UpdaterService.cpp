@@ -241,13 +241,14 @@ void UpdaterService::finishInstallation(const Outcome<bool>& isInstalled)
 {
     if (isInstalled && isInstalled.value()) {
         // What runs now is no longer the installed program, so it makes room as soon as it can. Who
-        // has gone on in another window of ours is asked first, as after any new installation.
+        // has gone on in another window of ours, or is filling in a form, is asked first, as after
+        // any new installation.
         const auto* inUse = QApplication::activeWindow();
         const bool isWatched = inUse == m_window.get();
         if (isWatched)
             UserRequest::renew();
         closeWindow();
-        if (isWatched || !inUse)
+        if ((isWatched || !inUse) && !RestartOffer::isAnyDialogOpen())
             RestartOffer::restart();
         return;
     }
