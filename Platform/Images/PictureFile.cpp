@@ -105,16 +105,19 @@ void PictureFile::chooseLargestIcon(QImageReader& reader)
 {
     if (reader.format() != "ico" && reader.format() != "icns")
         return;
-    int largest = 0;
-    int width = 0;
+    int best = 0;
+    std::pair bestRank(0, 0);
     for (int number = 0; number < reader.imageCount(); ++number) {
         reader.jumpToImage(number);
-        if (const auto image = reader.read(); image.width() > width) {
-            largest = number;
-            width = image.width();
+        const auto image = reader.read();
+        // Old icons have each size several times, first with 16 colours.
+        const std::pair rank(image.width(), image.text("_q_icoOrigDepth").toInt());
+        if (rank > bestRank) {
+            best = number;
+            bestRank = rank;
         }
     }
-    reader.jumpToImage(largest);
+    reader.jumpToImage(best);
 }
 
 bool PictureFile::open(const QString& path, QFile& file)

@@ -251,23 +251,32 @@ private Q_SLOTS:
         }
     }
 
-    void ofIconsTheLargestSize()
+    void ofIconsTheLargestSizeWithMostColours()
     {
-        // Each size's entry tells where its picture begins.
-        constexpr quint32 pictures = 6 + 2 * 16;
+        // Each picture's entry tells where it begins.
+        constexpr quint32 pictures = 6 + 3 * 16;
         QByteArray entries;
         QByteArray contents;
         QDataStream stream(&entries, QIODevice::WriteOnly);
         stream.setByteOrder(QDataStream::LittleEndian);
-        stream << quint16(0) << quint16(1) << quint16(2);
-        for (const int side : { 16, 48 }) {
-            QBuffer png;
-            png.open(QIODevice::WriteOnly);
-            QVERIFY(quarters(96).scaled(side, side).save(&png, "PNG"));
-            stream << quint8(side) << quint8(side) << quint16(0) << quint16(1) << quint16(32)
-                   << quint32(png.size()) << quint32(pictures + contents.size());
-            contents += png.data();
-        }
+        stream << quint16(0) << quint16(1) << quint16(3);
+        const auto add = [&](int side, int depth, QImage::Format format) {
+            QBuffer file;
+            file.open(QIODevice::WriteOnly);
+            QVERIFY(quarters(96).scaled(side, side).convertToFormat(format).save(&file, "BMP"));
+            constexpr int fileHead = 14;
+            auto bitmap = file.data().mid(fileHead);
+            // The height counts the mask, too, which follows the colours and covers nothing here.
+            constexpr int placeOfHeight = 8;
+            bitmap[placeOfHeight] = char(2 * side);
+            bitmap.append(side * 8, '\0');
+            stream << quint8(side) << quint8(side) << quint16(0) << quint16(1) << quint16(depth)
+                   << quint32(bitmap.size()) << quint32(pictures + contents.size());
+            contents += bitmap;
+        };
+        add(16, 24, QImage::Format_RGB32);
+        add(48, 1, QImage::Format_Mono);
+        add(48, 24, QImage::Format_RGB32);
         Files::replaceContents(m_folder + "a.ico", entries + contents);
         QCOMPARE(m_sandbox->result("local icon = folder .. 'a.ico' i.convert(icon, a)"
                                    " i.thumbnail(icon, folder .. 'small.png', 32)"
@@ -275,6 +284,7 @@ private Q_SLOTS:
                                    " app.metadata.get(icon).kMDItemPixelWidth,"
                                    " i.size(a).width, i.size(folder .. 'small.png').width }"),
             "[48,48,48,48,32]");
+        QCOMPARE(QImage(m_folder + "a.png").pixelColor(5, 5), Qt::red);
     }
 
     void formats_data()
