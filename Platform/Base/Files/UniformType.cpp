@@ -23,7 +23,7 @@ public.data public.composite-content: com.adobe.pdf=pdf
 public.data: public.archive public.font public.url com.apple.property-list=plist
 public.url: public.file-url
 public.text: public.plain-text=txt public.rtf=rtf public.html=html public.xml=xml public.json=json
-    public.yaml=yaml public.css=css
+    public.yaml=yaml public.css=css public.vcard=vcf com.apple.ical.ics=ics
 public.plain-text: public.utf8-plain-text public.source-code public.log=log
     public.comma-separated-values-text=csv public.tab-separated-values-text=tsv
 public.source-code: public.c-source=c public.c-header=h public.c-plus-plus-source=cpp
@@ -36,7 +36,7 @@ public.image: public.png=png public.jpeg=jpeg public.tiff=tiff public.heic=heic
 public.audiovisual-content: public.movie public.audio
 public.movie: public.mpeg-4=mp4 com.apple.quicktime-movie=mov public.avi=avi public.mpeg=mpg
 public.audio: public.mp3=mp3 com.apple.m4a-audio=m4a com.microsoft.waveform-audio=wav
-    public.aiff-audio=aiff org.xiph.flac=flac
+    public.aiff-audio=aiff org.xiph.flac=flac org.xiph.ogg-audio=ogg
 public.archive: public.zip-archive=zip public.tar-archive=tar org.gnu.gnu-zip-archive=gz
     public.bzip2-archive=bz2 org.7-zip.7-zip-archive=7z com.rarlab.rar-archive=rar
 public.font: public.truetype-ttf-font=ttf public.opentype-font=otf,font/otf

@@ -299,12 +299,12 @@ return { a.list(folder .. "plain.zip"), a.list(folder .. "beside.zip"), a.extrac
 
 ---- types of extensions and back
 local u, result = app.uti, {}
-for _, extension in ipairs { "png", "JPEG", "txt", "plist", "otf", "md", "x/y", "nothing-known", ".nothing-known", "mp4", "gz" } do
+for _, extension in ipairs { "png", "JPEG", "txt", "plist", "otf", "md", "x/y", "nothing-known", ".nothing-known", "mp4", "gz", "ics", "vcf", "ogg" } do
     local type = u.fromExtension(extension)
     result[#result + 1] = type .. " " .. tostring(u.toExtension(type)) .. " " .. tostring(u.toMimeType(type))
 end
 return result
---> ["public.png png image/png","public.jpeg jpeg image/jpeg","public.plain-text txt text/plain","com.apple.property-list plist nil","public.opentype-font otf font/otf","dyn.text/markdown md text/markdown","dyn.x%2Fy x/y nil","dyn.nothing-known nothing-known nil","dyn.nothing-known nothing-known nil","public.mpeg-4 mp4 video/mp4","org.gnu.gnu-zip-archive gz application/gzip"]
+--> ["public.png png image/png","public.jpeg jpeg image/jpeg","public.plain-text txt text/plain","com.apple.property-list plist nil","public.opentype-font otf font/otf","dyn.text/markdown md text/markdown","dyn.x%2Fy x/y nil","dyn.nothing-known nothing-known nil","dyn.nothing-known nothing-known nil","public.mpeg-4 mp4 video/mp4","org.gnu.gnu-zip-archive gz application/gzip","com.apple.ical.ics ics text/calendar","public.vcard vcf text/vcard","org.xiph.ogg-audio ogg audio/ogg"]
 
 ---- types of files and MIME types
 local f, u = app.file, app.uti
