@@ -79,7 +79,7 @@ function app.audio.stopSpeaking() end
 ---```lua
 ---for _, voice in ipairs(app.audio.voices()) do app.log.info(voice.name) end
 ---```
----@return { id: string, name: string, language: string }[] voices languages are such as `"en-us"`; empty without a speech service
+---@return { id: string, name: string, language: string }[] voices languages are such as `"en-US"`, and `"cmn"` for Mandarin; empty without a speech service
 function app.audio.voices() end
 
 ---@class app.audio.Device
