@@ -6,7 +6,7 @@
 ---@class app.finder
 app.finder = {}
 
----Opens a file or folder as a double click does.
+---Opens a file or folder as a double click does. For web pages there is `app.application.open`.
 ---```lua
 ---app.finder.open(text) --> true
 ---```

@@ -10,7 +10,7 @@ app.http = {}
 
 ---@class app.http.Response
 ---@field status integer such as 200 or 404
----@field body string `""` when it isn't text in UTF-8, with a `Failure` behind the table: use `download`
+---@field body string `""` when it isn't text in UTF-8, with a `Failure` behind the table: use `download`. For pages in an older encoding, such as GBK, `app.csv.parseFile` shows how to read them then
 ---@field headers table<string, string> each name begins with capitals: `headers["Content-Type"]`
 
 ---Gets a page, in 30 seconds at most.

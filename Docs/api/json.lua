@@ -2,7 +2,7 @@
 
 ---JSON. No permission needed.
 ---
----`null` becomes `nil`: such a key is missing in the table, and such an item leaves a hole in the list, behind which `ipairs` stops. Whole numbers beyond 2^53 lose their last digits.
+---`null` becomes `nil`: such a key is missing in the table, and such an item leaves a hole in the list, behind which `ipairs` stops. Whole numbers beyond 2^53 lose their last digits. So who reads another program's file and writes it again loses its `null`, its empty lists and the order of its keys: there `app.string.replace` changes the text itself.
 ---@class app.json
 app.json = {}
 
@@ -18,6 +18,11 @@ function app.json.parse(json) end
 ---Keys come sorted, and **an empty table is always `{}`**, never `[]`.
 ---```lua
 ---app.json.stringify({ name = "Lina", sizes = { 1, 2.5 } }) --> '{"name":"Lina","sizes":[1,2.5]}'
+---```
+---Where others want `[]` or `null`, a word can keep the place:
+---```lua
+---local json = app.json.stringify({ name = "Lina", sizes = "NONE" }):gsub('"NONE"', "[]")
+---json --> '{"name":"Lina","sizes":[]}'
 ---```
 ---@param data table|string|number|boolean a table is a list when its keys are 1, 2, 3 … without a gap; else its keys become texts
 ---@param pretty? boolean several lines, indented; `false` unless given
