@@ -64,7 +64,7 @@ function app.http.request(opts) end
 ---@param url string
 ---@param savePath string the file itself, not its folder. One with `~` isn't expanded
 ---@param headers? table<string, string|number>
----@return boolean isSaved **`true` also for the page that tells of an error**, such as 404
+---@return boolean isSaved **`true` also for the page that tells of an error**, such as 404. When `headers` ask for a newer file, as `If-None-Match` does, and there is none, the old one stays
 ---@return Failure? failure
 function app.http.download(url, savePath, headers) end
 

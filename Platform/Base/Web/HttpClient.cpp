@@ -397,7 +397,13 @@ private:
             && !QUrl(m_request.url).userName().isEmpty() && m_request.method == method;
     }
 
-    bool goesIntoFile() const { return m_response.isSuccess() || m_request.savesErrorPages; }
+    bool goesIntoFile() const
+    {
+        // Whoever asks for a newer file keeps the one that is still the newest.
+        constexpr int notModified = 304;
+        return m_response.isSuccess()
+            || (m_request.savesErrorPages && m_response.status != notModified);
+    }
 
     const HttpRequest& m_request;
     const HttpClient::Progress& m_progress;

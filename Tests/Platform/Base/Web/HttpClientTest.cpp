@@ -59,6 +59,8 @@ class HttpClientTest : public QObject {
             return { .status = 302, .body = "moved" };
         if (request.path == "/no-http")
             return { .body = "Who is there?\n", .isHttp = false };
+        if (request.path == "/unchanged")
+            return { .status = 304 };
         if (request.path == "/missing")
             return { .status = 404, .body = "error page" };
         if (request.path == "/broken")
@@ -244,6 +246,7 @@ private Q_SLOTS:
             << "/archive" << false << QByteArray("archive");
         QTest::newRow("error page") << "/missing" << false << QByteArray("old");
         QTest::newRow("error page wanted") << "/missing" << true << QByteArray("error page");
+        QTest::newRow("nothing newer") << "/unchanged" << true << QByteArray("old");
         QTest::newRow("moved without an address") << "/nowhere" << false << QByteArray("old");
         QTest::newRow("broken transfer") << "/broken" << false << QByteArray("old");
     }
@@ -264,7 +267,7 @@ private Q_SLOTS:
             return HttpClient::perform(request, [&](qint64 bytes, qint64) { received = bytes; });
         });
         QTEST(Files::contents(file), "file");
-        QVERIFY(received > 0);
+        QCOMPARE(received > 0, path != "/unchanged");
         QCOMPARE(Files::list(container.path()), QStringList("file"));
     }
 };
