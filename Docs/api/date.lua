@@ -63,6 +63,7 @@ function app.date.parse(dateString, pattern) end
 ---The form that other programs understand, in universal time.
 ---```lua
 ---app.date.iso(0) --> "1970-01-01T00:00:00Z"
+---app.date.parse("1970-01-01T02:00:00+02:00", "yyyy-MM-dd'T'HH:mm:ssX") --> 0
 ---```
 ---@param timestamp? number
 ---@return string? text
