@@ -31,6 +31,7 @@
 #include <QApplication>
 #include <QCommandLineParser>
 #include <QDir>
+#include <QRegularExpression>
 #include <QTemporaryDir>
 
 using namespace std::chrono_literals;
@@ -140,7 +141,16 @@ void checkTranslations(const QString& folder)
 {
     if (!PluginLocalization::exists(folder))
         return;
+    static const QRegularExpression language("^[a-z]{2,3}(-[A-Z][a-z]{3})?\\.json$");
     for (const auto& name : Files::list(folder + "/locales")) {
+        if (!name.endsWith(".json"))
+            continue;
+        if (!language.match(name).hasMatch()) {
+            fprintf(stderr,
+                "locales/%s: no language is called so. Names are like “en” or “zh-Hans”, without a "
+                "country\n",
+                qUtf8Printable(name));
+        }
         try {
             const auto translations = Json::parse(Files::contents(folder + "/locales/" + name));
             const auto texts = translations.dictionary().value_or(Value::Dictionary()).values();
