@@ -25,7 +25,7 @@ function app.csv.parse(text, options) end
 ---app.csv.generateFile(folder .. "/sizes.csv", { { "a.jpg", 12 } })
 ---app.csv.parseFile(folder .. "/sizes.csv") --> { { "a.jpg", "12" } }
 ---```
----Excel often writes them in the encoding of Windows. With the permission `shell` these can be read, too:
+---Excel often writes them in the encoding of Windows, which is `GB18030` in China. With the permission `shell` these can be read, too:
 ---```lua
 ---app.csv.generateFile(folder .. "/excel.csv", { { "a.jpg", 12 } }, { delimiter = ";" })
 ---local command = "iconv -f WINDOWS-1252 -t UTF-8 " .. app.shell.quote(folder .. "/excel.csv")

@@ -44,7 +44,7 @@ function app.http.post(url, data, headers) end
 ---@field url string
 ---@field method? string such as `"PUT"`, `"GET"` unless given
 ---@field headers? table<string, string|number>
----@field body? string|table a table is sent as JSON
+---@field body? string|table a table is sent as JSON, a text in UTF-8. Photos and the like go by `upload`. Servers that want the file alone and no form, as WebDAV does, get it by `curl -T` with `app.shell.execute`
 ---@field timeout? number in seconds, 30 unless given
 ---@field followRedirects? boolean `true` unless given
 
