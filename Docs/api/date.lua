@@ -145,7 +145,7 @@ function app.date.dayOfYear(timestamp) end
 ---@return Failure? failure
 function app.date.add(timestamp, value, unit) end
 
----How much later the second time is. Here a month always has 30.44 days and a year 365.25.
+---How much later the second time is. Here a day always has 24 hours, a month 30.44 days and a year 365.25. So round the days between two midnights: the day on which summer time begins is shorter.
 ---```lua
 ---app.date.diff(0, 86400 * 3, "days") --> 3
 ---```
