@@ -2,7 +2,7 @@
 
 ---Texts by the characters that people see: `é`, `中` and an emoji are one each, where Lua's own `string` counts bytes. No permission needed.
 ---
----**Places count from 0.** `é` is found however it is stored.
+---**Places count from 0.** `é` is found however it is stored. Numbers become texts by `tostring` first.
 ---@class app.string
 app.string = {}
 
@@ -127,7 +127,7 @@ function app.string.format(template, ...) end
 
 ---Fills a text up on its left side.
 ---```lua
----app.string.padLeft("7", 3, "0") --> "007"
+---app.string.padLeft(tostring(7), 3, "0") --> "007"
 ---```
 ---@param str string
 ---@param length integer how many characters it shall have; a longer text stays
