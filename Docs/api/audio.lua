@@ -63,13 +63,24 @@ function app.audio.playFile(path) end
 ---```lua
 ---app.audio.speak("Your photos are ready", { voice = "English (America)", rate = 200 }) --> true
 ---```
+---**Nothing else of the plugin runs meanwhile**, so an entry that calls `stopSpeaking` waits, too. It has its turn between the sentences when each is read by itself in a task:
+---```lua
+---local isStopped = false    -- the other entry sets it
+---app.thread.create(function()
+---    for sentence in ("Your photos are ready. Have a look."):gmatch("[^.]+") do
+---        if isStopped then break end
+---        app.audio.speak(sentence)
+---        app.thread.sleep(1)
+---    end
+---end)
+---```
 ---@param text string
 ---@param options? app.audio.SpeakOptions
 ---@return boolean isRead also after `stopSpeaking`
 ---@return Failure? failure without a speech service
 function app.audio.speak(text, options) end
 
----Ends all reading, also that of other plugins.
+---Ends all reading, also that of other plugins. For the plugin's own see `speak`.
 ---```lua
 ---app.audio.stopSpeaking() --> true
 ---```
