@@ -83,6 +83,8 @@ std::unique_ptr<QWebEngineProfile> makeProfile(const QString& folder)
     auto profile = std::make_unique<QWebEngineProfile>("panels");
     profile->setPersistentStoragePath(folder);
     profile->setCachePath(folder + "/Cache");
+    // Most logins last as long as the browser runs. This program ends with its last window.
+    profile->setPersistentCookiesPolicy(QWebEngineProfile::ForcePersistentCookies);
     return profile;
 }
 
