@@ -4,12 +4,14 @@
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Programs/Workspace.h"
 #include "WebPanels/ScriptResult.h"
 
 #include <QAction>
 #include <QAuthenticator>
 #include <QCoreApplication>
 #include <QWebEngineDownloadRequest>
+#include <QWebEngineNewWindowRequest>
 #include <QWebEngineProfile>
 #include <QWebEngineScript>
 #include <QWebEngineView>
@@ -24,6 +26,11 @@ const auto uncaught = QStringLiteral("Uncaught ");
 Outcome<std::optional<QString>> failure(const QString& text)
 {
     return Outcome<std::optional<QString>>::failure(AppError("WebPanels", 0, text));
+}
+
+bool isInWeb(const QUrl& address)
+{
+    return address.scheme() == "http" || address.scheme() == "https";
 }
 
 }
@@ -64,8 +71,15 @@ WebPage::WebPage(QWebEngineProfile* profile, std::function<void()> loaded)
     connect(profile, &QWebEngineProfile::downloadRequested, this,
         [this](const QWebEngineDownloadRequest* download) {
             if (download->page() == this)
-                javaScriptAlert(
-                    {}, localized("这里不能下载「%@」。", download->downloadFileName()));
+                show(
+                    { .message = localized("这里不能下载「%@」。", download->downloadFileName()) });
+        });
+    connect(this, &QWebEnginePage::printRequested, this,
+        [this] { show({ .message = localized("这里不能打印。") }); });
+    connect(this, &QWebEnginePage::newWindowRequested, this,
+        [this](const QWebEngineNewWindowRequest& request) {
+            if (request.isUserInitiated())
+                openInBrowser(request.requestedUrl());
         });
     // They do nothing here.
     for (const auto unusable : { SavePage, ViewSource, OpenLinkInNewTab, OpenLinkInNewBackgroundTab,
@@ -176,14 +190,7 @@ void WebPage::javaScriptConsoleMessage(
         m_error = message.mid(uncaught.size());
 }
 
-void WebPage::javaScriptAlert(const QUrl&, const QString& message)
-{
-    // One at a time, or a page could cover the screen with them.
-    if (std::exchange(m_isMessageOpen, true))
-        return;
-    m_messages.setGeometry(QWebEngineView::forPage(this)->geometry());
-    Alert { .message = message }.ask(&m_messages, [this](int) { m_isMessageOpen = false; });
-}
+void WebPage::javaScriptAlert(const QUrl&, const QString& message) { show({ .message = message }); }
 
 bool WebPage::javaScriptConfirm(const QUrl&, const QString& question)
 {
@@ -200,7 +207,50 @@ bool WebPage::javaScriptPrompt(const QUrl&, const QString&, const QString&, QStr
 
 QStringList WebPage::chooseFiles(FileSelectionMode, const QStringList&, const QStringList&)
 {
+    show({ .message = localized("这里不能选择文件。") });
     return {};
+}
+
+bool WebPage::acceptNavigationRequest(const QUrl& address, NavigationType type, bool isMainFrame)
+{
+    // The engine keeps pages in files away from the web, and would blame the user's firewall.
+    const bool leadsOutside = type == NavigationTypeLinkClicked && isMainFrame
+        && url().isLocalFile() && isInWeb(address);
+    if (leadsOutside)
+        openInBrowser(address);
+    return !leadsOutside;
+}
+
+void WebPage::openInBrowser(const QUrl& address)
+{
+    if (!isInWeb(address))
+        return;
+    const auto text = QString::fromUtf8(address.toEncoded());
+    if (!url().isLocalFile()) {
+        Workspace::shared().openURL(text);
+        return;
+    }
+    // Such a page can read all files of the user, and could send them in the address.
+    show({ .message = localized("要在浏览器中打开这个链接吗？"),
+             .detail = text,
+             .buttons = { localized("打开"), localized("取消") } },
+        [text](int button) {
+            if (button == 0)
+                Workspace::shared().openURL(text);
+        });
+}
+
+void WebPage::show(const Alert& message, std::function<void(int button)> answered)
+{
+    // One at a time, or a page could cover the screen with them.
+    if (std::exchange(m_isMessageOpen, true))
+        return;
+    m_messages.setGeometry(QWebEngineView::forPage(this)->geometry());
+    message.ask(&m_messages, [this, answered = std::move(answered)](int button) {
+        m_isMessageOpen = false;
+        if (answered)
+            answered(button);
+    });
 }
 
 void WebPage::finish(const QVariant& result)

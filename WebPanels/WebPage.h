@@ -8,6 +8,8 @@
 #include <QWebEnginePage>
 #include <QWidget>
 
+struct Alert;
+
 /// A page that runs scripts one after the other, each when its load has ended.
 class WebPage : public QWebEnginePage {
 public:
@@ -30,6 +32,8 @@ protected:
         QString* answer) override;
     QStringList chooseFiles(
         FileSelectionMode mode, const QStringList& old, const QStringList& types) override;
+    bool acceptNavigationRequest(
+        const QUrl& address, NavigationType type, bool isMainFrame) override;
 
 private:
     struct Script {
@@ -46,6 +50,8 @@ private:
     void runNext();
     void finish(const QVariant& result);
     void crashed();
+    void openInBrowser(const QUrl& address);
+    void show(const Alert& message, std::function<void(int button)> answered = {});
 
     std::function<void()> m_loaded;
     QTimer m_patience;

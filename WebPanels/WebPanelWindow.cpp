@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <QAction>
 #include <QCloseEvent>
 #include <QCoreApplication>
 #include <QGuiApplication>
@@ -68,6 +69,9 @@ WebPanelWindow::WebPanelWindow(
     setGeometry(geometry);
     m_answerTime.setSingleShot(true);
     connect(&m_answerTime, &QTimer::timeout, this, [this] { letPageCopy(false); });
+    page->action(QWebEnginePage::Back)->setShortcuts(QKeySequence::Back);
+    page->action(QWebEnginePage::Forward)->setShortcuts(QKeySequence::Forward);
+    addActions({ page->action(QWebEnginePage::Back), page->action(QWebEnginePage::Forward) });
     // The engine's part of the window keeps clicks and keys to itself.
     QCoreApplication::instance()->installEventFilter(this);
 }

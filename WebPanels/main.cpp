@@ -20,6 +20,7 @@
 #include <QTranslator>
 #include <QWebEngineProfile>
 #include <QWebEngineSettings>
+#include <QWebEngineUrlRequestInterceptor>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -88,6 +89,16 @@ std::unique_ptr<QWebEngineProfile> makeProfile(const QString& folder)
     return profile;
 }
 
+/// The engine keeps pages in files away from the web, but for these connections.
+class FilePagesStayApart : public QWebEngineUrlRequestInterceptor {
+    void interceptRequest(QWebEngineUrlRequestInfo& request) override
+    {
+        if (request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeWebSocket
+            && request.firstPartyUrl().isLocalFile())
+            request.block(true);
+    }
+};
+
 /// A page opens a file for each of its pictures. With the usual 1024 the engine ends it.
 void allowManyFiles()
 {
@@ -134,9 +145,11 @@ int main(int argc, char** argv)
     // The engine's sandbox doesn't work for root. The display and the bundle have been read.
     const auto isRoot = geteuid() == 0;
     becomeOrdinaryUser();
+    FilePagesStayApart filePagesStayApart;
     // The engine couldn't write to root's folder.
     const auto profile = makeProfile(isRoot ? QString() : application.arguments().value(1));
     profile->setHttpAcceptLanguage(acceptedLanguages());
+    profile->setUrlRequestInterceptor(&filePagesStayApart);
     // There is one, which shows PDFs.
     profile->settings()->setAttribute(QWebEngineSettings::PluginsEnabled, true);
     WebPanelProgram program(FileDescriptor(STDIN_FILENO), *profile);

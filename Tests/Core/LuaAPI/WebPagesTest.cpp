@@ -183,18 +183,27 @@ private Q_SLOTS:
     /// One of a stranger's could send the user's files there. Other pages have no files to send.
     void onlyPagesOutsideFilesReachTheWeb()
     {
-        const HttpServer server([](const HttpServer::Request&) {
+        std::atomic<int> requests = 0;
+        const HttpServer server([&](const HttpServer::Request&) {
+            ++requests;
             return HttpServer::Answer { .body = "document.title = 'from the web'",
                 .headers = "Content-Type: text/javascript\r\n" };
         });
         const QTemporaryDir folder;
         Files::setPermissions(folder.path(), 0755);
         const auto file = folder.filePath("page.html");
-        const auto page = "<title>page</title><script src='" + server.url("/") + "'></script>";
+        const auto page = "<title>page</title><script src='" + server.url("/")
+            + "'></script><a id=link href='" + server.url("/") + "'>link</a>";
         Files::createFile(file, page.toUtf8());
         const auto title = [&] { return m_sandbox->result("return page:eval('document.title')"); };
         m_sandbox->run("page:loadURL('file://" + file + "')");
+        // The user is asked about a link.
+        m_sandbox->run("page:eval(\"document.getElementById('link').click();"
+                       " new WebSocket('"
+            + server.url("/").replace("http", "ws") + "').onerror = () => refused = 1\")");
+        QTRY_COMPARE(m_sandbox->result("return page:eval('window.refused')"), "\"1\"");
         QCOMPARE(title(), "\"page\"");
+        QCOMPARE(requests, 0);
         m_sandbox->run("page:loadHTML(\"" + page + "\")");
         QTRY_COMPARE(title(), "\"from the web\"");
     }
