@@ -19,13 +19,17 @@ struct Wanted {
             || (this->application && !containsText(application.name, *this->application))) {
             return false;
         }
-        return !title || containsText(candidate.facts.title, *title);
+        return !title || isCalledSo(candidate) || containsText(candidate.facts.title, *title);
+    }
+    bool isCalledSo(const ApplicationWindow& candidate) const
+    {
+        return candidate.facts.title == title;
     }
 };
 
 std::optional<Wanted> read(const Value& designator)
 {
-    if (const auto title = designator.text())
+    if (const auto title = designator.text(); title && !title->isEmpty())
         return Wanted { .process = {}, .application = {}, .title = title };
     const Wanted wanted { designator["pid"].wholeNumber(), designator["app"].text(),
         designator["title"].text() };
@@ -64,9 +68,15 @@ std::optional<ApplicationWindow> findWindow(const Value& designator)
     const auto wanted = read(designator);
     if (!wanted)
         return std::nullopt;
+    std::optional<ApplicationWindow> found;
     for (const auto& candidate : applicationWindows()) {
-        if (wanted->fits(candidate))
+        if (!wanted->fits(candidate))
+            continue;
+        // The title of another one may contain it: "data.txt" that of "a.txt".
+        if (!wanted->title || wanted->isCalledSo(candidate))
             return candidate;
+        if (!found)
+            found = candidate;
     }
-    return std::nullopt;
+    return found;
 }

@@ -482,6 +482,21 @@ private Q_SLOTS:
             "\"Failed to resize window: -25205\"");
     }
 
+    void aWholeTitleCountsMoreThanAPart()
+    {
+        QWidget wanted;
+        wanted.setWindowTitle("a.txt");
+        wanted.show();
+        QVERIFY(QTest::qWaitForWindowActive(&wanted, patience));
+        QWidget other;
+        other.setWindowTitle("data.txt");
+        other.show();
+        QTRY_COMPARE(m_sandbox.result("return (app.window.focused() or {}).title"), "\"data.txt\"");
+        QCOMPARE(m_sandbox.result("return app.window.close('a.txt')"), "true");
+        QTRY_VERIFY(!wanted.isVisible());
+        QVERIFY(other.isVisible());
+    }
+
     void webPagesAreWindowsOfTheApplication()
     {
         if (!QFile::exists(Bundle::main().helperPrograms() + "/web-panels"))
