@@ -206,6 +206,9 @@ private Q_SLOTS:
             },
             "\"#FF0080\"");
         row(
+            "short color", "\"type\": \"color\", \"default\": \"#36c\"", "\"#3366CC\"",
+            [](const Form&) {}, "\"#3366CC\"");
+        row(
             "unreadable color", R"("type": "color", "default": "red")", "\"#000000\"",
             [](const Form&) {}, "\"#000000\"");
         row(
