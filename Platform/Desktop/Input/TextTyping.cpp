@@ -198,6 +198,10 @@ private:
         const auto window = m_display.activeWindow();
         if (!window || !WindowReader::hasReadAll(m_display, window, TextTyping::longestReading))
             std::this_thread::sleep_for(TextTyping::longestReading);
+        // An input method gets the keys from the window, and gives back those it has no use for.
+        constexpr auto wayBack = std::chrono::milliseconds(100);
+        if (!m_display.property(m_display.root(), "XIM_SERVERS").isEmpty())
+            std::this_thread::sleep_for(wayBack);
     }
 
     const XDisplay& m_display;
