@@ -2,6 +2,7 @@
 
 #include "Core/Lua/LuaFunction.h"
 #include "Platform/Base/AppError.h"
+#include "Platform/Base/Values/WrittenText.h"
 
 #include <atomic>
 #include <mutex>
@@ -70,6 +71,11 @@ public:
     }
 
     std::optional<QString> text(const Key& key) const { return used(key, given(key).text()); }
+    /// A text for people. Numbers count too, as in Lua's own functions.
+    std::optional<QString> shownText(const Key& key) const
+    {
+        return used(key, writtenText(given(key)));
+    }
     /// A number without fraction.
     std::optional<qint64> integer(const Key& key) const
     {
@@ -83,6 +89,10 @@ public:
     std::optional<QStringList> texts(const Key& key) const
     {
         return used(key, given(key).textList());
+    }
+    std::optional<QStringList> shownTexts(const Key& key) const
+    {
+        return used(key, writtenTexts(given(key)));
     }
     /// A table whose keys and values are all texts.
     std::optional<QMap<QString, QString>> textTable(const Key& key) const;

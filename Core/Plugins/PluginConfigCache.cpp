@@ -4,6 +4,7 @@
 #include "Core/Plugins/PluginFolder.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Json.h"
+#include "Platform/Base/Values/WrittenText.h"
 
 #include <algorithm>
 
@@ -44,7 +45,7 @@ QHash<QString, QHash<QString, QString>> translatedChoices(const PluginConfig& co
         return choices;
     QList<PluginLocalization> languages;
     for (const auto& field : config.settingsSchema->fields.value_or(Value::List())) {
-        const auto options = field["options"].textList().value_or(QStringList());
+        const auto options = writtenTexts(field["options"]).value_or(QStringList());
         QStringList present;
         for (const auto& option : options)
             present.append(config.localized(option));

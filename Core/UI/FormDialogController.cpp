@@ -4,6 +4,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Values/WrittenText.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Platform/Desktop/Windows/KeptKeys.h"
@@ -108,7 +109,7 @@ QVBoxLayout* FormDialogController::buildFormControls(const Value::List& fields, 
             ", id: ", description.id.value_or("no-id"),
             ", loading: ", flagOf(properties["loading"]).value_or(false) ? "true" : "false");
         if (*description.type == QLatin1String("label"))
-            texts << description.text("text").value_or(QString());
+            texts << description.shownText("text").value_or(QString());
         auto* field = description.isComplete() ? FormField::make(description) : nullptr;
         for (const auto& key : description.unreadKeys())
             m_unreadProperties.append({ *description.type, key });
@@ -265,7 +266,7 @@ void FormDialogController::updateField(const QString& fieldId, const Value& prop
             field->setOptions(*options);
         if (const auto* value = properties.find("value"))
             field->setValue(*value);
-        if (const auto text = properties["text"].text())
+        if (const auto text = writtenText(properties["text"]))
             field->setLabelText(*text);
         if (const auto isEnabled = flagOf(properties["enabled"]))
             field->setControlEnabled(*isEnabled);

@@ -70,9 +70,14 @@ std::optional<double> FormFieldDescription::number(const char* key) const
     return used(key, finiteNumber(m_properties[key]));
 }
 
-QString FormFieldDescription::initialText() const
+std::optional<QString> FormFieldDescription::shownText(const char* key) const
 {
-    return used("default", writtenText(m_properties["default"])).value_or(QString());
+    return used(key, writtenText(m_properties[key]));
+}
+
+std::optional<QStringList> FormFieldDescription::shownTexts(const char* key) const
+{
+    return used(key, writtenTexts(m_properties[key]));
 }
 
 bool FormFieldDescription::isComplete() const
@@ -172,7 +177,7 @@ public:
         m_label->setWordWrap(true);
         m_label->setProperty(accessibleRoleProperty, QAccessible::Paragraph);
         addRow(m_label, m_label);
-        setLabelText(description.text("text").value_or(QString()));
+        setLabelText(description.shownText("text").value_or(QString()));
     }
 
     void setLabelText(const QString& text) override
@@ -182,7 +187,7 @@ public:
     }
     void setValue(const Value& value) override
     {
-        if (const auto text = value.text())
+        if (const auto text = writtenText(value))
             setLabelText(*text);
     }
     int spaceAbove() const override { return 12; }
@@ -242,7 +247,7 @@ protected:
         : LoadingField(description, text)
         , m_text(text)
     {
-        setValue(description.initialText());
+        setValue(description.shownText("default").value_or(QString()));
     }
 
     QLineEdit* m_text;
@@ -306,7 +311,7 @@ public:
     }
 
     std::optional<Value> value() const override { return m_choices->currentText(); }
-    void setValue(const Value& value) override { select(value.text()); }
+    void setValue(const Value& value) override { select(writtenText(value)); }
     void setOptions(const QStringList& options) override
     {
         const auto selected = m_choices->currentText();
@@ -320,8 +325,8 @@ private:
         : LoadingField(description, choices)
         , m_choices(choices)
     {
-        setOptions(description.textList("options").value_or(QStringList()));
-        select(description.text("default"));
+        setOptions(description.shownTexts("options").value_or(QStringList()));
+        select(description.shownText("default"));
     }
 
     void select(const std::optional<QString>& title)
@@ -392,8 +397,8 @@ public:
         m_text->setFixedHeight(80);
         m_text->document()->setDocumentMargin(6);
         m_text->setTabChangesFocus(true);
-        m_text->setPlainText(description.initialText());
-        setPlaceholder(description.text("placeholder").value_or(QString()));
+        m_text->setPlainText(description.shownText("default").value_or(QString()));
+        setPlaceholder(description.shownText("placeholder").value_or(QString()));
         addRow(m_text, m_text);
     }
 

@@ -16,8 +16,8 @@ public:
     {
         return used(key, m_properties[key].text());
     }
-    /// What a field of text begins with. Also a number: plugins keep what was typed as one.
-    QString initialText() const;
+    /// A text that the form shows. Also a number, such as a year.
+    std::optional<QString> shownText(const char* key) const;
     std::optional<bool> boolean(const char* key) const
     {
         return used(key, flagOf(m_properties[key]));
@@ -28,6 +28,7 @@ public:
     {
         return used(key, m_properties[key].textList());
     }
+    std::optional<QStringList> shownTexts(const char* key) const;
     /// Does it say all that its type needs?
     bool isComplete() const;
     /// Entries that were of no use, perhaps since they are misspelt or of another kind.

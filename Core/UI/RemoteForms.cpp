@@ -5,6 +5,7 @@
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/UniqueId.h"
+#include "Platform/Base/Values/WrittenText.h"
 
 #include <cmath>
 
@@ -133,7 +134,7 @@ void RemoteForms::updateField(
         const auto form = m_forms.value(formId);
         if (!form)
             return;
-        if (const auto placeholder = properties["placeholder"].text())
+        if (const auto placeholder = writtenText(properties["placeholder"]))
             form->setFieldPlaceholder(fieldId, *placeholder);
         auto wanted = properties;
         // A field that gets its choices has loaded, unless others are still to come.

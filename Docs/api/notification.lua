@@ -8,8 +8,8 @@ app.notification = {}
 ---```lua
 ---app.notification.show("Photos", "12 files copied") --> true
 ---```
----@param title string
----@param message string
+---@param title string|number
+---@param message string|number
 ---@return boolean isSent `true` also where the desktop shows no messages
 ---@return Failure? failure
 function app.notification.show(title, message) end

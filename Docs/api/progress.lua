@@ -31,10 +31,10 @@ function app.progress.create(options) end
 local ProgressHandle = {}
 
 ---@param value number from 0 to 100
----@param message? string the old one stays unless given
+---@param message? string|number the old one stays unless given
 function ProgressHandle:update(value, message) end
 
----@param message string
+---@param message string|number
 function ProgressHandle:setMessage(message) end
 
 function ProgressHandle:close() end

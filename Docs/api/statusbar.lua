@@ -9,7 +9,7 @@
 app.statusbar = {}
 
 ---@class app.statusbar.Options
----@field title? string beside the icon, or alone. **Many panels, such as Xfce's, have room for one of them**: with an icon it stands in the tooltip there. A title that is too long for its place ends in “…”, and the tooltip has all of it
+---@field title? string|number beside the icon, or alone. **Many panels, such as Xfce's, have room for one of them**: with an icon it stands in the tooltip there. A title that is too long for its place ends in “…”, and the tooltip has all of it
 ---@field icon? string a drawing, `"sf:star"`, or the whole path of a square picture. **Of a picture only its shape counts**: what isn't transparent takes the panel's colour
 ---@field tooltip? string
 
@@ -44,7 +44,7 @@ function app.statusbar.list() end
 ---@class app.statusbar.Item
 local StatusBarItem = {}
 
----@param text string
+---@param text string|number
 ---@return boolean isSet
 ---@return Failure? failure
 function StatusBarItem:setTitle(text) end
@@ -54,7 +54,7 @@ function StatusBarItem:setTitle(text) end
 ---@return Failure? failure also for an icon that can't be found; the old one stays then
 function StatusBarItem:setIcon(icon) end
 
----@param text string
+---@param text string|number
 ---@return boolean isSet
 ---@return Failure? failure
 function StatusBarItem:setTooltip(text) end

@@ -58,7 +58,7 @@ return answers { { e.tree }, { e.find, "x" }, { e.find, "no such window", {} }, 
 ---- keys and the pointer
 local k, m = app.keyboard, app.mouse
 m.move(40, 50)
-local bad = answers { { k.type, 5 }, { k.pressKey }, { k.pressKey, "numpad1" }, { k.hotkey, "cmd", "a" }, { k.hotkey, { "super" }, "c" },
+local bad = answers { { k.type, {} }, { k.pressKey }, { k.pressKey, "numpad1" }, { k.hotkey, "cmd", "a" }, { k.hotkey, { "super" }, "c" },
     { k.pressKey, "c", "cmd" }, { m.click, 1 }, { m.move, "1", "2" },
     { m.drag, 1, 2, 3 }, { m.scroll, 1 }, { m.move, 0 / 0, 0 }, { m.click, 1 / 0, 0 }, { m.drag, 1, 2, 3, 4, { duration = 3601 } },
     { m.scroll, 0, 2 ^ 31 } }

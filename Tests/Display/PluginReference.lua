@@ -64,7 +64,7 @@ local function definitions(text)
 end
 
 -- The options that a source file reads: options.text("title"), field["label"], { options, "onClose" }.
-local readers = " text texts textList textTable number integer boolean options optionsList value table list function contains "
+local readers = " shownText shownTexts text texts textList textTable number integer boolean options optionsList value table list function contains "
 local function optionsRead(code)
     local options = {}
     for method, key in code:gmatch('[.>](%l%a+)%(%s*"(%a%w*)"%)') do

@@ -16,8 +16,8 @@ LuaResult show(LuaPluginAPI&, const LuaArguments& arguments)
     const auto options = arguments.options(1);
     const auto isMultiple = options.boolean("multiSelect").value_or(false);
     const auto positions
-        = MainAppService::shared().showChooser(options.text("title").value_or(QString()),
-            options.text("placeholder").value_or(localized("搜索...")), *items, isMultiple,
+        = MainAppService::shared().showChooser(options.shownText("title").value_or(QString()),
+            options.shownText("placeholder").value_or(localized("搜索...")), *items, isMultiple,
             options.number("width").value_or(usualWidth));
     return chosenItems(*items, positions, isMultiple);
 }

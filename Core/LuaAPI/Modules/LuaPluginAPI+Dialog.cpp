@@ -12,14 +12,14 @@ namespace {
 LuaResult alert(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto config = arguments.options(0);
-    const auto title = config.text("title");
-    const auto message = config.text("message");
+    const auto title = config.shownText("title");
+    const auto message = config.shownText("message");
     if (!title || !message) {
         Log::error("[LuaPluginAPI] app.dialog.alert: invalid config, expected {title, message, "
                    "buttons?, style?}");
         return LuaResult::failure("Invalid config: expected {title, message, buttons?, style?}");
     }
-    const auto buttons = config.texts("buttons");
+    const auto buttons = config.shownTexts("buttons");
     // One "OK" in place of several buttons would mean the first of them.
     const bool areSeveral = config.list("buttons")
         || !config.table("buttons").value_or(Value::Dictionary()).isEmpty();
@@ -27,7 +27,7 @@ LuaResult alert(LuaPluginAPI& api, const LuaArguments& arguments)
         return LuaResult::failure("The buttons must be a list of texts");
     const auto answer
         = MainAppService::shared().showAlert(*title, *message, buttons.value_or(QStringList()),
-            config.text("style").value_or("info"), config.text("detail"));
+            config.text("style").value_or("info"), config.shownText("detail"));
     return answer > 0 ? LuaResult(answer) : api.cutShort();
 }
 
@@ -55,25 +55,25 @@ LuaResult openFile(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto options = arguments.options(0);
     const auto allowsMultiple = options.boolean("allowsMultiple").value_or(false);
-    const auto paths = MainAppService::shared().showOpenPanel(options.text("title"),
-        options.text("message"), folderIn(options), allowedTypes(options), allowsMultiple);
+    const auto paths = MainAppService::shared().showOpenPanel(options.shownText("title"),
+        options.shownText("message"), folderIn(options), allowedTypes(options), allowsMultiple);
     return chosen(paths, allowsMultiple);
 }
 
 LuaResult saveFile(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto options = arguments.options(0);
-    return MainAppService::shared().showSavePanel(options.text("title"), options.text("message"),
-        folderIn(options), options.text("nameFieldLabel"), options.text("nameFieldValue"),
-        allowedTypes(options));
+    return MainAppService::shared().showSavePanel(options.shownText("title"),
+        options.shownText("message"), folderIn(options), options.shownText("nameFieldLabel"),
+        options.shownText("nameFieldValue"), allowedTypes(options));
 }
 
 LuaResult chooseFolder(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto options = arguments.options(0);
     const auto allowsMultiple = options.boolean("allowsMultiple").value_or(false);
-    const auto paths = MainAppService::shared().showFolderPanel(
-        options.text("title"), options.text("message"), folderIn(options), allowsMultiple);
+    const auto paths = MainAppService::shared().showFolderPanel(options.shownText("title"),
+        options.shownText("message"), folderIn(options), allowsMultiple);
     return chosen(paths, allowsMultiple);
 }
 
@@ -86,9 +86,10 @@ LuaResult choose(LuaPluginAPI&, const LuaArguments& arguments)
     Value::List items;
     QStringList titles;
     for (const auto& item : *given) {
-        if (const auto title = item.text() ? item.text() : item["text"].text()) {
+        const auto title = writtenText(item);
+        if (const auto shown = title ? title : writtenText(item["text"])) {
             items.append(item);
-            titles.append(*title);
+            titles.append(*shown);
         }
     }
     if (items.isEmpty())
@@ -97,8 +98,8 @@ LuaResult choose(LuaPluginAPI&, const LuaArguments& arguments)
     const auto options = arguments.options(1);
     const auto isMultiple = options.boolean("multiSelect").value_or(false);
     const auto positions = MainAppService::shared().showChooserDialog(
-        options.text("title").value_or(localized("选择")),
-        options.text("message").value_or(QString()), titles, isMultiple,
+        options.shownText("title").value_or(localized("选择")),
+        options.shownText("message").value_or(QString()), titles, isMultiple,
         options.integer("defaultIndex").value_or(0));
     return chosenItems(items, positions, isMultiple);
 }

@@ -86,7 +86,7 @@ template <class T> Value property(const char* name, const std::optional<T>& valu
 /// The choices of a field. Without any, Lua has an empty table, which is no list.
 std::optional<QStringList> choicesIn(const Value& given)
 {
-    return given == Value::Dictionary() ? QStringList() : given.textList();
+    return given == Value::Dictionary() ? QStringList() : writtenTexts(given);
 }
 
 LuaResult updateField(LuaPluginAPI&, const LuaArguments& arguments)
@@ -107,7 +107,7 @@ LuaResult setFieldValue(LuaPluginAPI&, const LuaArguments& arguments)
 LuaResult setFieldOptions(LuaPluginAPI&, const LuaArguments& arguments)
 {
     auto properties = property("options", choicesIn(arguments.value(2)));
-    if (const auto defaultValue = arguments.text(3); defaultValue && !properties.isNull())
+    if (const auto defaultValue = arguments.shownText(3); defaultValue && !properties.isNull())
         properties.insert("value", *defaultValue);
     return change(arguments, "setFieldOptions", properties);
 }
@@ -124,7 +124,8 @@ LuaResult setFieldEnabled(LuaPluginAPI&, const LuaArguments& arguments)
 
 LuaResult setFieldPlaceholder(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    return change(arguments, "setFieldPlaceholder", property("placeholder", arguments.text(2)));
+    return change(
+        arguments, "setFieldPlaceholder", property("placeholder", arguments.shownText(2)));
 }
 
 LuaResult close(LuaPluginAPI&, const LuaArguments& arguments)
@@ -143,7 +144,7 @@ LuaResult FormModule::form(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto config = arguments.options(0);
     if (!config)
         return LuaResult::failure("Missing form config argument");
-    const auto title = config.text("title");
+    const auto title = config.shownText("title");
     const auto fields = readFields(config.value("fields"));
     if (!title || !fields) {
         Log::error("[LuaPluginAPI] Invalid form config");

@@ -7,8 +7,10 @@ namespace {
 
 LuaResult type(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    const auto [text] = arguments.all<QString>("Missing text argument");
-    InputSimulation::type(text, [&] { return !api.engine().stopsWork(); });
+    const auto text = arguments.shownText(0);
+    if (!text)
+        return LuaResult::failure("Missing text argument");
+    InputSimulation::type(*text, [&] { return !api.engine().stopsWork(); });
     return true;
 }
 

@@ -26,11 +26,13 @@ HandleRegistry<NotificationObserver>& observers()
 
 LuaResult show(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto [title, message]
-        = arguments.all<QString, QString>("Missing title or message argument");
-    Log::info("[LuaPluginAPI] showNotification: ", title);
+    const auto title = arguments.shownText(0);
+    const auto message = arguments.shownText(1);
+    if (!title || !message)
+        return LuaResult::failure("Missing title or message argument");
+    Log::info("[LuaPluginAPI] showNotification: ", *title);
     UserNotificationCenter::shared().post(
-        { .title = title, .body = message }, [](const Outcome<void>& outcome) {
+        { .title = *title, .body = *message }, [](const Outcome<void>& outcome) {
             if (!outcome)
                 Log::error(
                     "[LuaPluginAPI] Failed to show notification (direct): ", outcome.errorText());

@@ -44,13 +44,13 @@ void closeProgress(qint64 plugin, const QString& id)
 LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto config = arguments.options(0);
-    const auto title = config.text("title");
+    const auto title = config.shownText("title");
     if (!title) {
         Log::error(logTag, " create: missing title");
         return LuaResult::failure("Missing title in config");
     }
     const auto id = uniqueId();
-    RemoteProgress::shared().show(id, *title, config.text("message").value_or(QString()),
+    RemoteProgress::shared().show(id, *title, config.shownText("message").value_or(QString()),
         config.boolean("indeterminate").value_or(true),
         config.boolean("cancellable").value_or(false));
     const auto end = [plugin = api.number(), id] { closeProgress(plugin, id); };
@@ -73,14 +73,14 @@ LuaResult update(LuaPluginAPI& api, const LuaArguments& arguments)
     if (!id || !value)
         return LuaResult::failure("Invalid arguments for progress handle update");
     if (activeProgresses().find(api.number(), *id))
-        RemoteProgress::shared().update(*id, *value, arguments.text(2));
+        RemoteProgress::shared().update(*id, *value, arguments.shownText(2));
     return LuaResult::nothing();
 }
 
 LuaResult setMessage(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto id = progressId(arguments);
-    const auto message = arguments.text(1);
+    const auto message = arguments.shownText(1);
     if (!id || !message)
         return LuaResult::failure("Invalid arguments for progress handle setMessage");
     if (activeProgresses().find(api.number(), *id))

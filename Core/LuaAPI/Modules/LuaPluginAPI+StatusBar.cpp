@@ -122,8 +122,8 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
     if (statusBarEntries().isFull(api))
         return statusBarEntries().limitFailure();
     const auto options = arguments.options(0);
-    const auto title = options.text("title");
-    const auto tooltip = options.text("tooltip");
+    const auto title = options.shownText("title");
+    const auto tooltip = options.shownText("tooltip");
     const auto icon = options.text("icon");
     const auto drawing = readIcon(icon);
     const auto pluginId = api.pluginId();
@@ -165,8 +165,11 @@ std::shared_ptr<StatusBarEntry> entryOf(const LuaPluginAPI& api, const QString& 
 template <class Set> LuaHandler textSetter(Set set)
 {
     return [set](LuaPluginAPI& api, const LuaArguments& arguments) -> LuaResult {
-        const auto [id, text] = arguments.all<QString, QString>("Invalid arguments");
-        set(*entryOf(api, id), text);
+        const auto id = arguments.text(0);
+        const auto text = arguments.shownText(1);
+        if (!id || !text)
+            return LuaResult::failure("Invalid arguments");
+        set(*entryOf(api, *id), *text);
         return true;
     };
 }

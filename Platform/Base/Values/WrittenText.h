@@ -11,3 +11,19 @@ inline std::optional<QString> writtenText(const Value& value)
     const auto number = value.number();
     return number && std::isfinite(*number) ? realText(*number) : value.text();
 }
+
+/// Nothing unless it is a list of those.
+inline std::optional<QStringList> writtenTexts(const Value& value)
+{
+    const auto list = value.list();
+    if (!list)
+        return std::nullopt;
+    QStringList texts;
+    for (const auto& item : *list) {
+        const auto text = writtenText(item);
+        if (!text)
+            return std::nullopt;
+        texts.append(*text);
+    }
+    return texts;
+}

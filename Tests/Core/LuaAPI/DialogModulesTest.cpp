@@ -106,6 +106,21 @@ private Q_SLOTS:
         QCOMPARE(notifications.posted().last().body, "<b> & co");
     }
 
+    void numbersAreShownAsTexts()
+    {
+        RecordingNotifications notifications;
+        PluginSandbox sandbox;
+        QCOMPARE(sandbox.result("return app.notification.show('Files', 12)"), "true");
+        QCOMPARE(notifications.posted().last().body, "12");
+        whenOpen("2026", [](QDialog& form) { press(form, "确定"); });
+        QCOMPARE(sandbox.result(R"lua(
+            return app.dialog.form { title = 2026, fields = {
+                { type = "select", id = "year", label = "Year", options = { "All", 2025, 2026 }, default = 2025 },
+            } }
+        )lua"),
+            R"({"year":"2025"})");
+    }
+
     void aFailedCallbackLeavesNoPanel()
     {
         PluginSandbox sandbox;
@@ -253,7 +268,7 @@ private Q_SLOTS:
             R"("Invalid config: expected {title, message, buttons?, style?}")");
 
         row("one text", "choose({'a', 'b'})", "好", R"("a")");
-        row("only usable items count", "choose({'a', 1, 'b'})", "好", R"("b")", second);
+        row("only usable items count", "choose({'a', true, 'b'})", "好", R"("b")", second);
         row("item as it was given", "choose({'a', {text='b', id=7}}, {defaultIndex=1})", "好",
             R"({"id":7,"text":"b"})");
         row("default beyond the list", "choose({'a', 'b'}, {defaultIndex=2})", "好", R"("a")");
@@ -262,7 +277,7 @@ private Q_SLOTS:
         row("nothing ticked", "choose({'a'}, {multiSelect=true})", "好", "null", space);
         row("cancelled choice", "choose({'a'})", "取消", "null");
         row("no items", "choose({})", "", R"("Missing items argument")");
-        row("no usable item", "choose({1, {}})", "", R"("No valid items provided")");
+        row("no usable item", "choose({true, {}})", "", R"("No valid items provided")");
     }
     void questionsTakeAndGive()
     {

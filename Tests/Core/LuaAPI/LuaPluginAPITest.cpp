@@ -155,8 +155,8 @@ private Q_SLOTS:
                                          "app.file.find doesn't use what it gets as argument 2"
                                      };
         QTest::newRow("a number for a text")
-            << "app.notification.show('Lines', 12)"
-            << QStringList { "app.notification.show doesn't use what it gets as argument 2" };
+            << "app.file.read(12)"
+            << QStringList { "app.file.read doesn't use what it gets as argument 1" };
         QTest::newRow("colon in place of a dot")
             << "app.string:length('abc') app.timer:start(9, print)"
             << QStringList { "app.string.length needs a dot before it, not a colon",
