@@ -5,6 +5,7 @@
 #include "Platform/Base/Processes/ApplicationOfProcess.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Processes/ProcessHandle.h"
+#include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Desktop/Windows/WebPanels.h"
 #include "Platform/Desktop/Windows/WindowControl.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
@@ -123,7 +124,11 @@ public:
         const auto windows = windowsOf(application);
         if (windows.isEmpty())
             return false;
-        DesktopWindows::shared().activate(windows.first().id);
+        auto& desktop = DesktopWindows::shared();
+        desktop.activate(windows.first().id);
+        // Keys that are pressed next are meant for it.
+        constexpr auto longestWait = std::chrono::milliseconds(500);
+        waitUntil(longestWait, [&] { return desktop.activeWindow() == windows.first().id; });
         return true;
     }
 
