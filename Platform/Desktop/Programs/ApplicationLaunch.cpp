@@ -139,6 +139,11 @@ bool showRunning(const ApplicationLaunch& launch, const DesktopApplication& appl
 
 bool run(const ApplicationLaunch& launch)
 {
+    // The window is the terminal's, and only the desktop knows how that takes a command.
+    if (launch.application.needsTerminal) {
+        requireProgram(launch.application);
+        return Workspace::shared().openWith(launch.arguments, launch.application.path);
+    }
     const auto already = running(launch.application);
     if (already && launch.arguments.isEmpty() && showRunning(launch, *already))
         return true;
