@@ -2,7 +2,7 @@
 
 ---Packing and unpacking. Permission: `archive`.
 ---
----The archive's ending names its kind: `.zip`, `.tar`, `.tar.gz`, `.tgz`, `.tar.bz2`, `.tbz2` or `.7z`. Any other counts as a zip. A path with `~` isn't expanded.
+---The archive's ending names its kind: `.zip`, `.tar`, `.tar.gz`, `.tgz`, `.tar.bz2`, `.tbz2` or `.7z`. Any other counts as a zip; for `.tar.xz` and the like there is the command `tar`, in `app.shell.execute`. A path with `~` isn't expanded.
 ---@class app.archive
 app.archive = {}
 
@@ -13,7 +13,7 @@ app.archive = {}
 ---```
 ---@param archivePath string
 ---@param destPath string
----@param password? string
+---@param password? string of a zip; a `.7z` that needs one can't be read
 ---@return boolean isUnpacked
 ---@return Failure? failure also for an entry that leads out of the folder. Those before it stay there
 function app.archive.extract(archivePath, destPath, password) end

@@ -5,7 +5,7 @@
 app.shell = {}
 
 ---@class app.shell.Options
----@field env? table<string, any> variables for the command, besides the usual ones
+---@field env? table<string, any> variables for the command, besides the usual ones, up to 128 KB each. What is longer goes through a file
 
 ---@class app.shell.Result
 ---@field code integer 0 when all went well, as a rule; the number of the signal that has ended it; -1 when it couldn't start, was given up, or wrote more than 128 MB
@@ -13,6 +13,8 @@ app.shell = {}
 ---@field stderr string its errors; with -1 the reason
 
 ---Runs a command and waits for its end: **for a minute**, then it is ended. A program that shall stay open gets a `&` behind it. In a function that `app.thread.create` runs it has an hour, and others go on meanwhile.
+---
+---It gets no input, and begins in the program's working directory: let it `cd` into the folder that you mean.
 ---
 ---Where the user runs your menu item as administrator, its function runs commands as root. `start`, functions of `app.thread.create` and later callbacks don't.
 ---
