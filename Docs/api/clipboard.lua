@@ -16,7 +16,7 @@ function app.clipboard.getText() end
 ---```lua
 ---app.clipboard.setText("Hello") --> true
 ---```
----@param text string
+---@param text string|number
 ---@return boolean isSet
 ---@return Failure? failure
 function app.clipboard.setText(text) end

@@ -103,8 +103,10 @@ LuaResult getText(LuaPluginAPI&, const LuaArguments&) { return ask(text); }
 
 LuaResult setText(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto [text] = arguments.all<QString>("Missing text argument");
-    return trueOr(put({ { textContent(text) }, {} }), "Failed to write text to pasteboard");
+    const auto text = arguments.shownText(0);
+    if (!text)
+        return LuaResult::failure("Missing text argument");
+    return trueOr(put({ { textContent(*text) }, {} }), "Failed to write text to pasteboard");
 }
 
 LuaResult getFiles(LuaPluginAPI&, const LuaArguments&)
