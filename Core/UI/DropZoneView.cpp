@@ -11,6 +11,7 @@
 #include "Platform/Desktop/Look/SymbolIcon.h"
 
 #include <QAccessible>
+#include <QDir>
 #include <QDragEnterEvent>
 #include <QFileInfo>
 #include <QKeyEvent>
@@ -71,11 +72,10 @@ void DropZoneView::setFiles(const QStringList& files)
 
 QStringList DropZoneView::acceptedPaths(const QStringList& paths) const
 {
+    const auto patterns = namePatterns(m_options.allowedTypes);
     QStringList accepted;
     for (const auto& path : paths) {
-        const auto isAllowed = m_options.allowedTypes.isEmpty()
-            || m_options.allowedTypes.contains(QFileInfo(path).suffix(), Qt::CaseInsensitive);
-        if (!isAllowed)
+        if (!patterns.isEmpty() && !QDir::match(patterns, QFileInfo(path).fileName()))
             continue;
         accepted << path;
         if (!m_options.allowMultiple)

@@ -45,24 +45,6 @@ using namespace std::chrono_literals;
 
 namespace {
 
-/// Every name pattern of the types that the extensions stand for.
-QStringList namePatterns(const QStringList& extensions)
-{
-    QStringList patterns;
-    for (const auto& extension : extensions) {
-        const auto type = QMimeDatabase().mimeTypeForFile(
-            QStringLiteral("x.") + extension, QMimeDatabase::MatchExtension);
-        patterns << QStringLiteral("*.") + extension;
-        if (!type.isDefault())
-            patterns << type.globPatterns();
-    }
-    // Counts as a zip, but is packed in ways that most programs can't read.
-    if (!extensions.contains("zipx"))
-        patterns.removeAll("*.zipx");
-    patterns.removeDuplicates();
-    return patterns;
-}
-
 QStringList standardPlaces()
 {
     QStringList places;
@@ -682,6 +664,23 @@ QStringList FilePanel::choose() const
 void FilePanel::choose(QWidget* owner, Completion completion) const
 {
     FilePanelPresenter::shared().present(*this, owner, std::move(completion));
+}
+
+QStringList namePatterns(const QStringList& extensions)
+{
+    QStringList patterns;
+    for (const auto& extension : extensions) {
+        const auto type = QMimeDatabase().mimeTypeForFile(
+            QStringLiteral("x.") + extension, QMimeDatabase::MatchExtension);
+        patterns << QStringLiteral("*.") + extension;
+        if (!type.isDefault())
+            patterns << type.globPatterns();
+    }
+    // Counts as a zip, but is packed in ways that most programs can't read.
+    if (!extensions.contains("zipx"))
+        patterns.removeAll("*.zipx");
+    patterns.removeDuplicates();
+    return patterns;
 }
 
 QStringList withoutDots(QStringList extensions)

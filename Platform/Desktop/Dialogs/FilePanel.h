@@ -40,6 +40,9 @@ struct FilePanel {
     void choose(QWidget* owner, Completion completion) const;
 };
 
+/// Every name pattern of the types that the extensions stand for.
+QStringList namePatterns(const QStringList& extensions);
+
 /// Extensions for a panel: people also write ".jpg".
 QStringList withoutDots(QStringList extensions);
 

@@ -223,9 +223,9 @@ private Q_SLOTS:
             "dropzone takes the first that fits",
             R"("type": "dropzone", "allowedTypes": ["PNG", ".jpg"])", "[]",
             [](const Form& form) {
-                UserActs::drop(control(form), { "/c.gif", "/none", "/B.JPG", "/a.png" });
+                UserActs::drop(control(form), { "/c.gif", "/none", "/B.JPEG", "/a.png" });
             },
-            R"(["/B.JPG"])");
+            R"(["/B.JPEG"])");
         row(
             "dropzone collects", R"("type": "dropzone", "multiple": true, "default": "/a")",
             R"(["/a"])",
