@@ -28,6 +28,12 @@ Outcome<std::optional<QString>> failure(const QString& text)
     return Outcome<std::optional<QString>>::failure(AppError("WebPanels", 0, text));
 }
 
+/// Links within a text lead to "about:blank#part".
+bool isEmptyPage(const QUrl& address)
+{
+    return address.adjusted(QUrl::RemoveFragment) == QUrl("about:blank");
+}
+
 bool isInWeb(const QUrl& address)
 {
     return address.scheme() == "http" || address.scheme() == "https";
@@ -89,7 +95,9 @@ WebPage::WebPage(QWebEngineProfile* profile, std::function<void()> loaded)
 
 void WebPage::loadAddress(const QUrl& url)
 {
-    m_html.reset();
+    // The user may go back to the text that was there before.
+    if (isEmptyPage(url))
+        m_html.reset();
     begin(url);
 }
 
@@ -134,7 +142,7 @@ void WebPage::loadEnded()
         loadNext();
         return;
     }
-    if (!m_html || url() != QUrl("about:blank")) {
+    if (!m_html || !isEmptyPage(url())) {
         endLoad();
         return;
     }

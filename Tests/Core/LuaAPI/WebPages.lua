@@ -61,3 +61,10 @@ for index = 1, 20 do
 end
 return { results[1] or "none", (select(2, page:eval("foo()")).message) }
 --> ["none","ReferenceError: foo is not defined"]
+
+---- a text stays when a link within it was used before it is loaded again
+page:loadHTML("<a href='#part'>Part</a>")
+page:eval("document.links[0].click(); old = true; location.reload()")
+while page:eval("window.old") do end
+return page:eval("location.hash + document.links.length")
+--> "#part1"
