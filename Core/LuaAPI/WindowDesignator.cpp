@@ -45,6 +45,11 @@ bool containsText(const QString& text, const QString& part)
     return !part.isEmpty() && text.contains(part, Qt::CaseInsensitive);
 }
 
+QString windowId(const ApplicationWindow& window)
+{
+    return QString("%1.%2").arg(window.application.process).arg(window.window.id);
+}
+
 QList<ApplicationWindow> applicationWindows()
 {
     using Window = DesktopWindows::Window;
@@ -68,8 +73,14 @@ std::optional<ApplicationWindow> findWindow(const Value& designator)
     const auto wanted = read(designator);
     if (!wanted)
         return std::nullopt;
+    const auto windows = applicationWindows();
+    // Its title may have changed since then: that of an editor does with the first letter.
+    for (const auto& candidate : windows) {
+        if (designator[windowIdKey].text() == windowId(candidate))
+            return candidate;
+    }
     std::optional<ApplicationWindow> found;
-    for (const auto& candidate : applicationWindows()) {
+    for (const auto& candidate : windows) {
         if (!wanted->fits(candidate))
             continue;
         // The title of another one may contain it: "data.txt" that of "a.txt".

@@ -11,11 +11,16 @@ struct ApplicationWindow {
     WindowControl::Facts facts;
 };
 
+/// The key under which a plugin gets the `windowId` of a window.
+inline const auto windowIdKey = QStringLiteral("__window_id");
+/// No other window has it, also after the next login.
+QString windowId(const ApplicationWindow& window);
+
 /// Those of the running applications, each application's from front to back.
 QList<ApplicationWindow> applicationWindows();
 
-/// The window that a plugin means: by a table with `pid`, `app` or `title`, such as the functions
-/// of `app.window` answer, or by a part of its title alone. The first that fits.
+/// The window that a plugin means: by a table that `app.window` has answered, by one with `pid`,
+/// `app` or `title`, or by a part of its title alone. The first that fits.
 std::optional<ApplicationWindow> findWindow(const Value& designator);
 
 /// Ignores case. An empty text is in none.

@@ -18,7 +18,7 @@ app.window = {}
 ---@field isFullscreen boolean
 ---@field pid? integer the program's process; `focused` doesn't tell it
 
----Which window is meant: a part of its title, or a table with what is known of it, such as `list` answers. Small and capital letters don't matter. **The first that fits is taken**, so of two windows with one title always the same.
+---Which window is meant: what `list` or `focused` has answered, also when the title is another one now; or a part of its title, or a table with what is known of it. Small and capital letters don't matter there, and **the first that fits is taken**.
 ---@alias app.window.Designator string|{ pid?: integer, app?: string, title?: string }
 
 ---@class app.window.ListOptions

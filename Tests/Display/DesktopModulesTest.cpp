@@ -482,6 +482,23 @@ private Q_SLOTS:
             "\"Failed to resize window: -25205\"");
     }
 
+    void aWindowIsKnownByItsOldTitle()
+    {
+        QWidget wanted;
+        wanted.setWindowTitle("Text");
+        wanted.show();
+        QTRY_COMPARE(
+            m_sandbox.result("known = app.window.focused() or {} return known.title"), "\"Text\"");
+        QWidget other;
+        other.setWindowTitle("Text");
+        other.show();
+        QVERIFY(QTest::qWaitForWindowActive(&other, patience));
+        wanted.setWindowTitle("*New");
+        QCOMPARE(m_sandbox.result("return app.window.close(known)"), "true");
+        QTRY_VERIFY(!wanted.isVisible());
+        QVERIFY(other.isVisible());
+    }
+
     void aWholeTitleCountsMoreThanAPart()
     {
         QWidget wanted;

@@ -24,6 +24,7 @@ Value describe(const ApplicationWindow& window)
         { "height", std::llround(size.height()) },
         { "isMinimized", facts.isMinimized },
         { "isFullscreen", facts.isFullScreen },
+        { windowIdKey, windowId(window) },
     });
 }
 
