@@ -274,6 +274,8 @@ void AppDelegate::handleMenuExecuteRequest(const Value& message)
     const auto item = MenuManager::shared().fetch(*itemId);
     if (!item) {
         Log::error("[AppDelegate] Menu item not found: ", *itemId);
+        // The file manager may not have heard of the change, as when the program was killed then.
+        DistributedNotificationCenter::shared().post(Notifications::settingDidChanged);
         tellLostClick(localized("菜单已经改变，请重新打开它。"));
         return;
     }
