@@ -15,6 +15,7 @@
 
 #include <cerrno>
 #include <fcntl.h>
+#include <QFileInfo>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 
@@ -297,8 +298,12 @@ void Files::makeFolder(const QString& path, int mode)
     }
     // Somebody else may have made it just now.
     const int systemError = errno;
-    if (!isFolder(folder))
-        fail(Access::Writing, systemError == EACCES ? parentOf(folder) : path, systemError);
+    if (isFolder(folder))
+        return;
+    // A link may lead to a disk that isn't connected.
+    if (systemError == EEXIST && !exists(folder))
+        fail(Access::Writing, QFileInfo(folder).symLinkTarget(), ENOENT);
+    fail(Access::Writing, systemError == EACCES ? parentOf(folder) : path, systemError);
 }
 
 void Files::copy(const QString& source, const QString& destination)

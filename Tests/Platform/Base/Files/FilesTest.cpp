@@ -146,6 +146,8 @@ private Q_SLOTS:
             [](const QString& at) { Files::writeContents(at + "pipe", "new"); });
         row("make a folder below ~ that isn't expanded", 4,
             [](const QString& at) { Files::makeFolder(at + "~/Downloads"); });
+        row("make a folder behind a dangling link", 4,
+            [](const QString& at) { Files::makeFolder(at + "dangling/inner"); });
     }
     void refusals()
     {
