@@ -85,16 +85,12 @@ void PluginManager::fullSyncWithFilesystem()
             else if (isMissing)
                 goneIds.append(plugin.id);
         }
-        // Then the whole folder may be lost, or its disk away. What the plugins have stored waits
-        // for their return, also when the user installs one after the other again.
-        const auto noteOfLoss = pluginsDirectory + ".lost";
-        if (goneIds.isEmpty()) {
-            PluginFolder::discard(noteOfLoss);
-        } else if (std::ranges::all_of(names, isHidden)) {
-            Files::replaceContents(noteOfLoss, {});
-            throw makeError("Plugins directory is empty");
-        } else if (Files::isTaken(noteOfLoss)) {
+        if (hasLostPlugins()) {
+            Log::warning("[PluginManager] Plugin directories are lost");
+            Files::replaceContents(noteOfLoss(), {});
             goneIds.clear();
+        } else {
+            PluginFolder::discard(noteOfLoss());
         }
     }
     const QSet<QString> folderIds(folders.keyBegin(), folders.keyEnd());
@@ -118,6 +114,20 @@ void PluginManager::fullSyncWithFilesystem()
         " uninstalled");
     if (registered > 0 || uninstalled > 0 || hasMoved)
         postPluginChanged(PluginNotification::sync);
+}
+
+QString PluginManager::noteOfLoss() const { return pluginsDirectory + ".lost"; }
+
+bool PluginManager::hasLostPlugins() const
+{
+    const auto isGone = [](const Plugin& plugin) { return Files::isMissing(plugin.installPath); };
+    const auto isPlugin = [this](const QString& name) {
+        return !isHidden(name) && Files::exists(pluginsDirectory + '/' + name + "/plugin.json");
+    };
+    // Users may install one after the other again.
+    return std::ranges::any_of(getInstalledPlugins(), isGone)
+        && (Files::isTaken(noteOfLoss())
+            || std::ranges::none_of(Files::list(pluginsDirectory), isPlugin));
 }
 
 PluginManager::FoldersById PluginManager::foldersById(const QStringList& names) const

@@ -66,11 +66,14 @@ public:
     /// Reads the manifests again; menu items stay.
     void reloadAllPluginTemplates();
 
-    /// Registers folders that have come and forgets plugins whose folder has gone. Throws when all
-    /// of them have; those are forgotten only when the user uninstalls them.
+    /// Registers folders that have come and forgets plugins whose folder has gone, unless they are
+    /// lost.
     /// PluginManager+Sync.cpp
     void syncWithFilesystem();
     void fullSyncWithFilesystem();
+    /// When all folders have gone at once, their disk may be away: what the plugins have stored
+    /// waits until they return or the user uninstalls them. Needs the lock.
+    bool hasLostPlugins() const;
     /// A plugin that has crashed the program right after its start would do so at every start, and
     /// nobody could reach the plugin manager. Before any plugin runs.
     /// PluginManager+Recovery.cpp
@@ -136,6 +139,7 @@ private:
     void writeEnabled(const QString& id, bool enabled);
     void reloadTemplates(const Plugin& plugin);
 
+    QString noteOfLoss() const;
     /// The folder of each plugin id that a manifest declares.
     using FoldersById = QMap<QString, QString>;
     FoldersById foldersById(const QStringList& names) const;

@@ -92,6 +92,19 @@ void takePasswordsOut()
     }
 }
 
+/// The backup would lack them, and soon no earlier one would hold them either.
+void requirePlugins()
+{
+    const auto pluginsStay = PluginManager::lock();
+    const auto& plugins = PluginManager::shared();
+    if (plugins.hasLostPlugins())
+        throw AppError("CloudStorage", 1,
+            localized(
+                "文件夹「%@」里缺少已安装的插件。它们可能在没有连接的磁盘上。如果不再需要它们，"
+                "请在插件管理器中卸载。",
+                abbreviatingWithTilde(plugins.pluginsDirectory)));
+}
+
 struct NewBackup {
     QStringList names;
     BackupRecord record;
@@ -344,6 +357,7 @@ void CloudStorage::makeBackup(
     takePasswordsOut();
     // Before the copies: what changes meanwhile is for the next backup.
     const auto configuration = configurationDigest(BackupContents::localFolders());
+    requirePlugins();
 
     const CloudBackups backups(folder);
     const TemporaryItem incoming(backups.incomingFolder());

@@ -114,10 +114,10 @@ private Q_SLOTS:
         row("copied in", copy("my tool"), "1 registered, 0 uninstalled", "com.example.tool my tool",
             "my tool");
         row("deleted", install([this] {
-            Files::makeFolder(place("other"));
+            Files::copy(PluginSource("com.example.other").folder(), place("other"));
             Files::remove(place());
         }),
-            "0 registered, 1 uninstalled", "", "other");
+            "1 registered, 1 uninstalled", "com.example.other other", "other");
         row("manifest broken", install(manifest("{")), unchanged,
             "com.example.tool com.example.tool", "com.example.tool");
         row("id that is no name", manifest(R"({"id": "..", "name": "", "version": ""})"), unchanged,
@@ -201,13 +201,14 @@ private Q_SLOTS:
         PluginSettings(toolId).setValue("value", "key");
         const auto elsewhere = m_container.path("elsewhere");
         Files::move(place(""), elsewhere);
-        Files::makeFolder(place(""));
-        inBackground([&] { QVERIFY_EXCEPTION_THROWN(m_plugins.syncWithFilesystem(), AppError); });
+        // A new disk holds this.
+        Files::makeFolder(place("lost+found"));
         const auto isWhole = [&](int plugins) {
             inBackground([&] { m_plugins.syncWithFilesystem(); });
             return m_plugins.getInstalledPlugins().size() == plugins
                 && PluginSettings(toolId).value("key") == Value("value");
         };
+        QVERIFY(isWhole(1));
         const PluginSource other("com.example.other");
         inBackground([&] { m_plugins.installPlugin(other.folder()); });
         QVERIFY(isWhole(2));

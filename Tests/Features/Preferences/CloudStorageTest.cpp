@@ -1087,6 +1087,18 @@ return Tool
         // Perhaps for good.
         QCOMPARE(restore(), "");
         QCOMPARE(marks(), all("mine"));
+
+        // The plugin may tell that it can't be loaded.
+        const RecordingNotifications notifications;
+        const PluginSource source;
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        const auto plugins = AppPaths::pluginsDirectory();
+        Files::move(plugins, m_container.path("disk"));
+        QVERIFY(backup().contains("Plugins"));
+        QCOMPARE(present(), made);
+        inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
+        QCOMPARE(backup(), "");
+        PluginFolder::discard(m_container.path("disk"));
     }
 
     void waitsForTheSyncProgram()
