@@ -381,6 +381,7 @@ private Q_SLOTS:
         QTRY_COMPARE(frame("setFrame('.txt', 100, 50, 600, 400)"), "[true,100,50,600,400,false]");
         QCOMPARE(frame("move({ app = 'Mousepad' }, 30, 40)"), "[true,30,40,600,400,false]");
         QCOMPARE(frame("maximize('.txt')"), "[true,0,0,1280,800,false]");
+        QCOMPARE(frame("resize('.txt', 1e5, 1e5)"), "[true,0,0,2560,1600,false]");
         QCOMPARE(frame("resize('.txt', 500, 300)"), "[true,0,0,500,300,false]");
         // Some window managers let it fly to its icon.
         QTRY_COMPARE(frame("minimize('.txt')"), "[true,0,0,500,300,true]");

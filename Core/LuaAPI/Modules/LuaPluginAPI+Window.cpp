@@ -73,7 +73,13 @@ std::optional<QSize> size(double width, double height, const QPoint& pixel)
     if (!std::isfinite(width) || !std::isfinite(height))
         return std::nullopt;
     const auto scale = ScreenPlaces::scaleAt(pixel);
-    return QSize(pixelCount(width * scale), pixelCount(height * scale)).expandedTo(QSize(1, 1));
+    QRect desktop;
+    for (const auto& screen : ScreenPlaces::all())
+        desktop |= screen.pixels;
+    // Drawing a far larger window can keep the server busy for minutes.
+    return QSize(pixelCount(width * scale), pixelCount(height * scale))
+        .boundedTo(desktop.size() * 2)
+        .expandedTo(QSize(1, 1));
 }
 
 /// The numbers that plugins know from other desktops.
