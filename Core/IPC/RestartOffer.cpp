@@ -44,14 +44,15 @@ void ask()
     });
 }
 
-/// The new version comes back as this one is: with its window or without.
+/// The new version comes back as this one is: with its window or without. Who waits for it sees
+/// that it is there.
 QStringList argumentsOfNext(bool isAwaited)
 {
     const auto isOpen = [](const QWidget* window) {
         return window->isVisible() && !window->isMinimized() && window->windowType() == Qt::Window
             && !(window->windowFlags() & Qt::BypassWindowManagerHint);
     };
-    if (std::ranges::none_of(QApplication::topLevelWidgets(), isOpen))
+    if (!isAwaited && std::ranges::none_of(QApplication::topLevelWidgets(), isOpen))
         return { RunningApplications::backgroundArgument };
     const bool isInUse = QApplication::activeWindow() || isAwaited;
     return isInUse ? QStringList() : QStringList(RestartOffer::withoutKeysArgument);
