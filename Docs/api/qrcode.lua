@@ -44,7 +44,7 @@ function app.qrcode.recognize(path) end
 ---@field displayId? integer from `app.screen`; the first display unless given
 ---@field rect? { x: number, y: number, w: number, h: number } the part to look at, in the pixels of `app.screen` from the display's **upper** left corner; all unless each of the four is given
 
----Reads all codes that a display shows.
+---Reads all codes that a display shows. Their `bounds` are places in the picture of it, or of its `rect`: on a display that enlarges everything, `scaleFactor` times as many pixels as those of `app.screen`.
 ---```lua
 ---for _, code in ipairs(app.qrcode.recognizeFromScreen()) do app.clipboard.setText(code.text) end
 ---```
