@@ -49,7 +49,7 @@ function app.clipboard.hasText() end
 ---app.clipboard.setFiles { text }
 ---app.clipboard.hasFiles() --> true
 ---```
----@return boolean hasFiles
+---@return boolean hasFiles **also of a copied web address**, for which `getFiles` answers `nil`
 function app.clipboard.hasFiles() end
 
 ---```lua
