@@ -82,8 +82,9 @@ LuaResult info(LuaPluginAPI&, const LuaArguments& arguments)
     const auto document = load(path);
     Value info = Value::dictionary({ { "pageCount", document.pageCount() } });
     for (const auto* name : { "Title", "Author", "Subject", "Creator" }) {
-        if (const auto text = document.attribute(name))
-            info.insert(QString(name).toLower(), *text);
+        // Many programs write empty ones. Plugins look for another title when there is none.
+        if (const auto text = document.attribute(name).value_or(QString()); !text.isEmpty())
+            info.insert(QString(name).toLower(), text);
     }
     if (const auto keywords = document.attributeList("Keywords"))
         info.insert("keywords", *keywords);

@@ -336,7 +336,7 @@ return { result, #app.metadata.search("kMDItemContentTypeTree == 'public.movie'"
 
 ---- what a PDF holds
 local p = app.pdf
-local path = pdf("a.pdf", { "one", "", "three" }, "<< /Title (Titel) /Author <FEFF4E2D> /Keywords [(a) (b)] >>")
+local path = pdf("a.pdf", { "one", "", "three" }, "<< /Title (Titel) /Author <FEFF4E2D> /Subject () /Keywords [(a) (b)] >>")
 local plain, none = p.info(pdf("b.pdf", {}, "<< /Keywords (a b) >>")), p.getText(folder .. "b.pdf")
 app.file.write(folder .. "c.pdf", "no PDF")
 return { p.info(path), plain, none, p.getText(path), p.getText(path, "3"), p.getText(path, 2.5) == p.getText(path),
