@@ -245,8 +245,6 @@ void UpdaterService::finishInstallation(const Outcome<bool>& isInstalled)
         // any new installation.
         const auto* inUse = QApplication::activeWindow();
         const bool isWatched = inUse == m_window.get();
-        if (isWatched)
-            UserRequest::renew();
         closeWindow();
         if ((isWatched || !inUse) && !RestartOffer::isAnyDialogOpen())
             RestartOffer::restart();
@@ -284,6 +282,9 @@ UpdateWindow& UpdaterService::window()
 
 void UpdaterService::closeWindow()
 {
+    // Who has watched it waits for what comes next.
+    if (QApplication::activeWindow() == &window())
+        UserRequest::renew();
     window().hide();
     // The answer may come while it is still opening. Cinnamon's window manager then misses that it
     // is hidden, and keeps an empty frame.
