@@ -11,6 +11,7 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <algorithm>
@@ -123,8 +124,10 @@ Disposable RestartOffer::follow(std::function<bool()> isAtWork)
         Log::info("[RestartOffer] Another version was installed");
         constexpr auto untilAllIsInPlace = std::chrono::seconds(5);
         MainQueue::postAfter(untilAllIsInPlace, [] {
-            if (!isRestarting)
-                ask();
+            DesktopWindows::afterMenus([] {
+                if (!isRestarting)
+                    ask();
+            });
         });
     };
     try {

@@ -11,6 +11,7 @@
 #include "Platform/Base/Queues/TaskRunner.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <atomic>
 #include <QRegularExpression>
@@ -104,12 +105,11 @@ void LuaPluginAPI::showFailure(const LuaError& error)
         .detail = failure->text(),
         .style = Alert::Style::Critical,
     };
-    MainQueue::post([alert, weak = weak_from_this()] {
-        alert.ask(nullptr, [weak](int) {
-            if (const auto api = weak.lock())
-                api->m_showsFailure = false;
-        });
-    });
+    const auto wasRead = [weak = weak_from_this()](int) {
+        if (const auto api = weak.lock())
+            api->m_showsFailure = false;
+    };
+    MainQueue::post([=] { DesktopWindows::afterMenus([=] { alert.ask(nullptr, wasRead); }); });
 }
 
 QString LuaPluginAPI::pluginId() const { return m_currentPlugin ? m_currentPlugin->id : QString(); }
