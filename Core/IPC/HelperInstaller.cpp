@@ -10,6 +10,8 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 
+#include <QWidget>
+
 HelperInstaller::InstallError::InstallError(Reason reason, QString message)
     : AppError("HelperInstaller.InstallError", reason)
     , reason(reason)
@@ -81,17 +83,17 @@ void HelperInstaller::install()
         HelperVersion::installedBuild().value_or("?"));
 }
 
-void HelperInstaller::presentInstallFailure(const QString& message)
+void HelperInstaller::presentInstallFailure(const QString& message, QWidget* owner)
 {
     if (isOwnProgramReplaced())
         return RestartOffer::show();
-    MainQueue::post([message] {
+    MainQueue::post([message, owner = QPointer(owner)] {
         const Alert alert {
             .message = localized("Root 权限助手安装失败"),
             .detail = message,
             .style = Alert::Style::Critical,
             .buttons = { localized("好") },
         };
-        alert.ask(nullptr);
+        alert.ask(owner);
     });
 }

@@ -2,6 +2,8 @@
 
 #include "Platform/Base/AppError.h"
 
+class QWidget;
+
 /// Brings the privileged helper onto the machine, with the administrator's consent.
 class HelperInstaller {
 public:
@@ -24,5 +26,5 @@ public:
     /// Installs whatever is there. Waits for the administrator's answer, so never on the main
     /// thread; shows nothing itself and throws an InstallError.
     static void install();
-    static void presentInstallFailure(const QString& message);
+    static void presentInstallFailure(const QString& message, QWidget* owner = nullptr);
 };

@@ -140,7 +140,8 @@ void PreferencesDiagnosticsViewController::finishReinstallation(const Outcome<vo
     }
     const auto error = errorAs<HelperInstaller::InstallError>(outcome.error());
     if (!error || error->reason == HelperInstaller::InstallError::Failed)
-        HelperInstaller::presentInstallFailure(error ? error->message : outcome.errorText());
+        HelperInstaller::presentInstallFailure(
+            error ? error->message : outcome.errorText(), view());
 }
 
 void PreferencesDiagnosticsViewController::logLevelChosen(int index)
