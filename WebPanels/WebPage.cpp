@@ -34,6 +34,8 @@ bool isEmptyPage(const QUrl& address)
     return address.adjusted(QUrl::RemoveFragment) == QUrl("about:blank");
 }
 
+QString textOf(const QUrl& address) { return QString::fromUtf8(address.toEncoded()); }
+
 bool isInWeb(const QUrl& address)
 {
     return address.scheme() == "http" || address.scheme() == "https";
@@ -84,8 +86,15 @@ WebPage::WebPage(QWebEngineProfile* profile, std::function<void()> loaded)
         [this] { show({ .message = localized("这里不能打印。") }); });
     connect(this, &QWebEnginePage::newWindowRequested, this,
         [this](const QWebEngineNewWindowRequest& request) {
-            if (request.isUserInitiated())
-                openInBrowser(request.requestedUrl());
+            const auto address = request.requestedUrl();
+            if (!request.isUserInitiated())
+                return;
+            if (isInWeb(address))
+                openInBrowser(address);
+            else if (address.scheme() == "mailto")
+                Workspace::shared().openURL(textOf(address));
+            else if (address.isLocalFile() && url().isLocalFile())
+                load(address);
         });
     // They do nothing here.
     for (const auto unusable : { SavePage, ViewSource, OpenLinkInNewTab, OpenLinkInNewBackgroundTab,
@@ -231,9 +240,7 @@ bool WebPage::acceptNavigationRequest(const QUrl& address, NavigationType type, 
 
 void WebPage::openInBrowser(const QUrl& address)
 {
-    if (!isInWeb(address))
-        return;
-    const auto text = QString::fromUtf8(address.toEncoded());
+    const auto text = textOf(address);
     if (!url().isLocalFile()) {
         Workspace::shared().openURL(text);
         return;
