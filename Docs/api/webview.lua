@@ -2,7 +2,7 @@
 
 ---Windows that show web pages, from the web or the plugin's own. Permission: `webview`.
 ---
----A page can't call the plugin; the plugin asks it with `eval`. Nor can it choose files, use `confirm` and `prompt`, print, save downloads, or learn the place and what a camera sees: `app.dialog` and `app.http` do most of that for the plugin. What opens in a window of its own, such as a link with `target="_blank"`, opens in the person's browser. It can copy only within five seconds after the person has clicked or typed in it, and never read what was copied. PDFs are shown; at any other file that isn't shown the person reads that it can't be downloaded. Nobody is asked for the name and password of an HTTP login: they stand in the address, `https://lina:secret@example.com`.
+---A page can't call the plugin; the plugin asks it with `eval`. Nor can it choose files, use `confirm` and `prompt`, print, save downloads, or learn the place and what a camera sees: `app.dialog` and `app.http` do most of that for the plugin. What opens in a window of its own, such as a link with `target="_blank"`, opens in the person's browser. A page can copy only within five seconds after the person has clicked or typed in it, and never read what was copied. PDFs are shown; at any other file that isn't shown the person reads that it can't be downloaded. Nobody is asked for the name and password of an HTTP login: they stand in the address, `https://lina:secret@example.com`.
 ---
 ---The page stays usable while a function of the plugin runs. So a function can also ask it in a loop, with `app.thread.sleep` in between, until `eval` answers a `Failure` because the window is closed. Nothing else of the plugin runs meanwhile.
 ---
@@ -12,7 +12,7 @@ app.webview = {}
 
 ---@class app.webview.Options
 ---@field url? string a whole address: `"https://example.com"` or `"file:///home/lina/page.html"`. Paths may hold blanks and the like, so `app.url.build { scheme = "file", path = path }` makes one of them. **A page in a file gets nothing from the web and sends nothing there,** since it can read the person's files: one that needs pictures, scripts or forms of a server goes into `html`. Its links to the web open in the person's browser, after a question. Where the program runs as root, files have to be readable by everyone
----@field html? string the page itself, unless there is a `url`. Pictures and scripts in files aren't loaded into it: write the page into a file beside them, and give its `url`, also for `localStorage`. A `<form>` that is sent, also with the Enter key, leaves an empty page unless it has `onsubmit="return false"`
+---@field html? string the page itself, unless there is a `url`. Pictures and scripts in files aren't loaded into it: write the page into a file beside them, and give its `url`, also for `localStorage`. A page that needs the web as well holds pictures in itself, as `data:image/png;base64,…`, which the command `base64 -w0` makes. A `<form>` that is sent, also with the Enter key, leaves an empty page unless it has `onsubmit="return false"`
 ---@field title? string of the window
 ---@field width? number of the page, 800 unless given
 ---@field height? number 600 unless given
