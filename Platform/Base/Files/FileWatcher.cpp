@@ -16,6 +16,7 @@
 #include <QDir>
 #include <QFileInfo>
 #include <QHash>
+#include <QMap>
 #include <QSet>
 #include <sys/inotify.h>
 #include <sys/stat.h>
@@ -223,13 +224,24 @@ private:
         inotify_rm_watch(m_inotify.number(), number);
     }
 
+    /// Those that are watched, the root included. It is asked for each item that goes.
+    QStringList foldersOfTree(const QString& root) const
+    {
+        QStringList folders;
+        if (m_numbers.contains(root))
+            folders.append(root);
+        const auto beginning = root + '/';
+        for (auto folder = m_numbers.lowerBound(beginning);
+             folder != m_numbers.end() && folder.key().startsWith(beginning); ++folder)
+            folders.append(folder.key());
+        return folders;
+    }
+
     /// A folder that has left its place goes on reporting from wherever it is.
     void removeTree(const QString& root)
     {
-        for (const auto& folder : m_numbers.keys()) {
-            if (isInside(folder, root))
-                removeFolder(folder);
-        }
+        for (const auto& folder : foldersOfTree(root))
+            removeFolder(folder);
     }
 
     void remove(const std::shared_ptr<Subscription>& subscription)
@@ -287,9 +299,7 @@ private:
     /// A folder keeps its watch and that of all below, or what happens meanwhile would be missed.
     void renameTree(const QString& from, const QString& to)
     {
-        for (const auto& folder : m_numbers.keys()) {
-            if (!isInside(folder, from))
-                continue;
+        for (const auto& folder : foldersOfTree(from)) {
             const auto number = m_numbers.take(folder);
             const auto renamed = to + folder.mid(from.size());
             m_numbers.insert(renamed, number);
@@ -396,7 +406,8 @@ private:
     std::mutex m_mutex;
     std::vector<std::shared_ptr<Subscription>> m_subscriptions;
     std::unordered_map<int, QStringList> m_folders;
-    QHash<QString, int> m_numbers;
+    /// Sorted, so that the folders of a tree stand together.
+    QMap<QString, int> m_numbers;
     /// The first half of a move, until the second one tells where to.
     struct Leaving {
         QString path;

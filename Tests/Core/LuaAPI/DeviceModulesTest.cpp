@@ -102,6 +102,11 @@ private Q_SLOTS:
         QTest::newRow("renamed inside, then written")
             << "mv tree moved && echo x > moved/leaf"
             << "moved: renamed, moved/leaf: modified, tree: renamed";
+        QTest::newRow("renamed beside one whose name begins alike, then written")
+            << "mkdir -p tree/sub tree-2 && sleep 0.1 && mv tree moved && sleep 0.1 && "
+               "echo x > moved/sub/leaf && echo x > tree-2/leaf"
+            << "moved: renamed, moved/sub/leaf: created modified, tree: renamed, tree-2: created, "
+               "tree-2/leaf: created modified, tree/sub: created";
         QTest::newRow("moved out, then written")
             << "mv tree ../outside && echo x > ../outside/leaf && touch end"
             << "end: created metadata, tree: renamed";
