@@ -13,7 +13,7 @@ public:
     {
         m_login.observeSleep([this](bool fallsAsleep) { fallsAsleep ? sleep() : wake(); });
         // Some desktops send two of them.
-        for (const auto* desktop : { "freedesktop", "gnome", "cinnamon", "mate" }) {
+        for (const auto* desktop : { "freedesktop", "gnome", "cinnamon", "mate", "xfce" }) {
             observeBus(QDBusConnection::sessionBus(), QString("org.%1.ScreenSaver").arg(desktop),
                 "ActiveChanged", [this](const QDBusMessage& signal) {
                     const auto isLocked = signal.arguments().value(0).toBool();

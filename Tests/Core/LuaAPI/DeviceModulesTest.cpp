@@ -395,18 +395,22 @@ private Q_SLOTS:
 
     void sessionEvents()
     {
-        m_sandbox->run("app.system.watch('sleep', hear) app.system.watch('screenLocked', hear)");
+        m_sandbox->run("for _, event in ipairs { 'sleep', 'screenLocked', 'screenUnlocked' } do "
+                       "app.system.watch(event, hear) end");
         QVERIFY(inhibitors().contains("delay"));
-        auto signal = QDBusMessage::createSignal(
-            "/ScreenSaver", "org.freedesktop.ScreenSaver", "ActiveChanged");
-        signal << true;
-        QDBusConnection::sessionBus().send(signal);
-        QDBusConnection::sessionBus().send(signal);
-        QTRY_COMPARE(m_sandbox->result("return events"), R"([{"type":"screenLocked"}])");
+        const auto tell = [](const char* interface, bool isLocked) {
+            auto signal = QDBusMessage::createSignal("/ScreenSaver", interface, "ActiveChanged");
+            QDBusConnection::sessionBus().send(signal << isLocked);
+        };
+        tell("org.freedesktop.ScreenSaver", true);
+        tell("org.freedesktop.ScreenSaver", true);
+        tell("org.xfce.ScreenSaver", false);
+        QTRY_COMPARE(m_sandbox->result("return events"),
+            R"([{"type":"screenLocked"},{"type":"screenUnlocked"}])");
         call("org.freedesktop.login1", "/org/freedesktop/login1",
             "org.freedesktop.DBus.Mock.EmitSignal",
             { "org.freedesktop.login1.Manager", "PrepareForSleep", "b", "[<true>]" });
-        QTRY_COMPARE(m_sandbox->result("return events[2]"), R"({"type":"sleep"})");
+        QTRY_COMPARE(m_sandbox->result("return events[3]"), R"({"type":"sleep"})");
         QTRY_VERIFY(!inhibitors().contains("delay"));
     }
 
