@@ -29,6 +29,7 @@ function app.archive.extract(archivePath, destPath, password) end
 ---app.archive.compress(copies, folder .. "/both.zip") --> true
 ---app.file.delete(copies) --> true
 ---```
+---With a password, or for another kind of archive, copy them into a folder below `copies` and pack that: people see its name when they unpack.
 ---@param sourcePath string
 ---@param archivePath string its folder is made when missing
 ---@param password? string for `.zip` only. Every program for zips understands it, and experts can break it
