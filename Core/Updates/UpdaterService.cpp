@@ -239,21 +239,17 @@ void UpdaterService::install(const std::shared_ptr<const UpdateArchive>& archive
 
 void UpdaterService::finishInstallation(const Outcome<bool>& isInstalled)
 {
-    if (isInstalled && isInstalled.value()) {
-        // What runs now is no longer the installed program, so it makes room as soon as it can. Who
-        // has gone on in another window of ours, or is filling in a form, is asked first, as after
-        // any new installation.
-        const auto* inUse = QApplication::activeWindow();
-        const bool isWatched = inUse == m_window.get();
-        closeWindow();
-        if ((isWatched || !inUse) && !RestartOffer::isAnyDialogOpen())
-            RestartOffer::restart();
-        return;
-    }
+    const auto* inUse = QApplication::activeWindow();
+    const bool isWatched = inUse == m_window.get();
     closeWindow();
     scheduleNextCheck();
     if (!isInstalled)
-        showFailure(isInstalled.errorText());
+        return showFailure(isInstalled.errorText());
+    // What runs now is no longer the installed program, so it makes room as soon as it can. Who has
+    // gone on in another window of ours, or is filling in a form, is asked first, as after any new
+    // installation.
+    if (isInstalled.value() && (isWatched || !inUse) && !RestartOffer::isAnyDialogOpen())
+        RestartOffer::restart();
 }
 
 void UpdaterService::showFailure(const QString& reason)
