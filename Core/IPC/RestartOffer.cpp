@@ -45,6 +45,19 @@ void ask()
     });
 }
 
+/// Opens by itself, so it must not take the keys: Return, meant for a list, would end the program.
+void askInPause()
+{
+    DesktopWindows::afterMenus([] {
+        if (isRestarting)
+            return;
+        if (UserRequest::isAwaited())
+            MainQueue::postAfter(std::chrono::seconds(1), askInPause);
+        else
+            ask();
+    });
+}
+
 /// The new version comes back as this one is: with its window or without. Who waits for it sees
 /// that it is there.
 QStringList argumentsOfNext(bool isAwaited)
@@ -123,12 +136,7 @@ Disposable RestartOffer::follow(std::function<bool()> isAtWork)
             return;
         Log::info("[RestartOffer] Another version was installed");
         constexpr auto untilAllIsInPlace = std::chrono::seconds(5);
-        MainQueue::postAfter(untilAllIsInPlace, [] {
-            DesktopWindows::afterMenus([] {
-                if (!isRestarting)
-                    ask();
-            });
-        });
+        MainQueue::postAfter(untilAllIsInPlace, askInPause);
     };
     try {
         return FileWatcher::shared().watch(QFileInfo(Bundle::main().program()).path(), fileChanged);
