@@ -22,6 +22,14 @@ constexpr auto longestPause = std::chrono::seconds(60);
 /// What is no page, such as "mailto:", or no place at all may never start to load.
 constexpr auto longestStart = std::chrono::seconds(10);
 const auto uncaught = QStringLiteral("Uncaught ");
+/// A form that names no server would leave an empty page, and the plugin couldn't read it any more.
+const auto stayWithForms = QStringLiteral(R"(
+    addEventListener('submit', event => {
+        const form = event.target;
+        if (document.baseURI.startsWith('about:') && form.getAttribute('method') != 'dialog'
+            && !/^\s*\w+:/.test(form.getAttribute('action')))
+            event.preventDefault();
+    });)");
 
 Outcome<std::optional<QString>> failure(const QString& text)
 {
@@ -159,7 +167,7 @@ void WebPage::loadEnded()
     const auto text = Json::text(Value::List { *m_html });
     runJavaScript("if (!window.isWritten) { window.isWritten = true; document.open();"
                   " document.write("
-            + text + "[0]); document.close(); }",
+            + text + "[0]); document.close();" + stayWithForms + " }",
         QWebEngineScript::ApplicationWorld, whileAlive([this](const QVariant&) {
             // Something else may have been asked for meanwhile.
             if (m_load == Load::None)

@@ -68,3 +68,13 @@ page:eval("document.links[0].click(); old = true; location.reload()")
 while page:eval("window.old") do end
 return page:eval("location.hash + document.links.length")
 --> "#part1"
+
+---- forms leave only for a server
+page:loadHTML("<form><button></button></form>")
+return page:eval([[(() => {
+    let stays
+    addEventListener("submit", event => stays = event.defaultPrevented)
+    const submit = action => { document.forms[0].setAttribute("action", action); document.querySelector("button").click() }
+    return ["", "/next", "http://127.0.0.1:9/"].map(action => { submit(action); return stays })
+})()]])
+--> "[true,true,false]"
