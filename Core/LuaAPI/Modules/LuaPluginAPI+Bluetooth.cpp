@@ -22,8 +22,7 @@ EventWatchers& watchers()
     return *registry;
 }
 
-/// Hears of devices for all plugins. It begins with the first watcher and ends with a clean-up that
-/// leaves none: a disconnection is told only when the connection was seen.
+/// Hears of devices for all plugins, from the first watcher until a clean-up that leaves none.
 class SharedObservation {
 public:
     static SharedObservation& shared()

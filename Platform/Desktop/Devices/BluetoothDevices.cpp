@@ -55,16 +55,11 @@ public:
         for (auto object = objects.begin(); object != objects.end(); ++object) {
             // What a signal has told meanwhile is newer.
             if (object->contains(deviceInterface) && !m_devices.contains(object.key().path()))
-                update(m_devices[object.key().path()].device, object->value(deviceInterface));
+                update(m_devices[object.key().path()], object->value(deviceInterface));
         }
     }
 
 private:
-    struct Known {
-        Device device {};
-        bool wasSeenConnecting = false;
-    };
-
     void added(const QDBusMessage& signal)
     {
         const auto arguments = signal.arguments();
@@ -106,21 +101,18 @@ private:
     {
         std::unique_lock lock(m_mutex);
         auto& known = m_devices[path];
-        const bool wasConnected = known.device.isConnected;
-        update(known.device, properties);
-        const auto device = known.device;
-        if (device.isConnected == wasConnected)
-            return;
-        const bool wasSeen = std::exchange(known.wasSeenConnecting, device.isConnected);
+        const bool wasConnected = known.isConnected;
+        update(known, properties);
+        const auto device = known;
         lock.unlock();
-        if (device.isConnected || wasSeen)
+        if (device.isConnected != wasConnected)
             m_handler(device);
     }
 
     const BusService m_service;
     const BluetoothDevices::Handler m_handler;
     std::mutex m_mutex;
-    QMap<QString, Known> m_devices;
+    QMap<QString, Device> m_devices;
     DisposeBag m_subscriptions;
 };
 

@@ -21,7 +21,7 @@ public:
 
     virtual QList<Device> paired() = 0;
 
-    /// Calls on the main thread. A disconnection is told only of devices whose connection was seen.
+    /// Tells of each connection and disconnection, on the main thread.
     using Handler = std::function<void(const Device& device)>;
     virtual Disposable observe(Handler changed) = 0;
 

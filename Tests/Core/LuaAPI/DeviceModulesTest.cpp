@@ -314,20 +314,21 @@ private Q_SLOTS:
                        "app.bluetooth.watch('deviceDisconnected', hear)");
         auto other = makeSandbox();
         other->run("app.bluetooth.watch('deviceConnected', hear)");
-        // Nobody has seen how it connected.
+        // Also when it had connected before.
         mock("DisconnectDevice");
         mock("ConnectDevice");
         QTRY_COMPARE(other->run("return #events").integer(), 1);
         other.reset();
         mock("DisconnectDevice");
         QTRY_COMPARE(m_sandbox->result("return events"),
-            R"([{"address":"11:22:33:44:55:66","name":"Phone","type":"deviceConnected"},)"
+            R"([{"address":"11:22:33:44:55:66","name":"Phone","type":"deviceDisconnected"},)"
+            R"({"address":"11:22:33:44:55:66","name":"Phone","type":"deviceConnected"},)"
             R"({"address":"11:22:33:44:55:66","name":"Phone","type":"deviceDisconnected"}])");
 
         m_services.restart("org.bluez");
         mock("AddDevice", { "Phone" });
         mock("ConnectDevice");
-        QTRY_COMPARE(m_sandbox->run("return #events").integer(), 3);
+        QTRY_COMPARE(m_sandbox->run("return #events").integer(), 4);
     }
 
     void sound()
