@@ -2,7 +2,7 @@
 
 ---The windows of all programs. Not under Wayland. Permission: `window`.
 ---
----Lengths are pixels, and places count from the upper left corner of the first screen. On a screen that enlarges everything they are the enlarged ones. A minimised window can't be moved or resized until `focus` has brought it back.
+---Lengths are pixels, and places count from the upper left corner of the first screen. On a screen that enlarges everything they are the enlarged ones. A minimised window can't be moved or resized until `focus` has brought it back, and one in full screen not before its user leaves that.
 ---@class app.window
 app.window = {}
 
