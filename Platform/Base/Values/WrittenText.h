@@ -1,15 +1,18 @@
 #pragma once
 
-#include "Platform/Base/Values/RealText.h"
 #include "Platform/Base/Values/Value.h"
+
+#include <cmath>
 
 /// A text, or a finite number as people write it.
 inline std::optional<QString> writtenText(const Value& value)
 {
     if (const auto whole = value.wholeNumber())
         return QString::number(*whole);
+    // With more digits 0.1 + 0.2 would be 0.30000000000000004.
+    constexpr int digits = 14;
     const auto number = value.number();
-    return number && std::isfinite(*number) ? realText(*number) : value.text();
+    return number && std::isfinite(*number) ? QString::number(*number, 'g', digits) : value.text();
 }
 
 /// Nothing unless it is a list of those.

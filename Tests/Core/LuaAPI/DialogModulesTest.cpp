@@ -112,6 +112,8 @@ private Q_SLOTS:
         PluginSandbox sandbox;
         QCOMPARE(sandbox.result("return app.notification.show('Files', 12)"), "true");
         QCOMPARE(notifications.posted().last().body, "12");
+        QCOMPARE(sandbox.result("return app.notification.show('Sum', 0.1 + 0.2)"), "true");
+        QCOMPARE(notifications.posted().last().body, "0.3");
         whenOpen("2026", [](QDialog& form) { press(form, "确定"); });
         QCOMPARE(sandbox.result(R"lua(
             return app.dialog.form { title = 2026, fields = {
