@@ -273,8 +273,10 @@ void Files::createFile(const QString& path, const QByteArray& contents, int mode
 {
     const auto target = encoded(path);
     FileDescriptor file(open(target.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
-    if (!file)
-        fail(Access::Writing, path);
+    if (!file) {
+        const int systemError = errno;
+        fail(Access::Writing, systemError == EACCES ? parentOf(path) : path, systemError);
+    }
     if (!file.write(contents.constData(), size_t(contents.size())) || !file.close()) {
         const int systemError = errno;
         unlink(target.constData());
