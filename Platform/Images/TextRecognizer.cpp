@@ -142,6 +142,24 @@ QList<FoundLine> linesIn(const QImage& gray, Tesseract& reader)
     return lines;
 }
 
+/// Where lines are, without reading them.
+QList<QRect> placesOfLines(const QImage& gray, Tesseract& reader)
+{
+    QList<QRect> places;
+    show(gray, reader);
+    const std::unique_ptr<tesseract::PageIterator> layout(reader.AnalyseLayout());
+    if (!layout)
+        return places;
+    constexpr auto line = tesseract::RIL_TEXTLINE;
+    do {
+        int left = 0, top = 0, right = 0, bottom = 0;
+        if (tesseract::PTIsTextType(layout->BlockType())
+            && layout->BoundingBox(line, &left, &top, &right, &bottom))
+            places.append(QRect(left, top, right - left, bottom - top));
+    } while (layout->Next(line));
+    return places;
+}
+
 /// Reads lines once more whose places are known.
 class LineReader {
 public:
@@ -217,29 +235,49 @@ QList<TextRecognizer::Line> TextRecognizer::recognize(const QImage& picture, con
         chinese.emplace(dark, "chi_sim");
 
     // The thick letters of a headline count as their own ground and become hollow, so what is hard
-    // to read is tried as it is in the picture, too.
+    // to read, or isn't found, is tried as it is in the picture, too.
     constexpr double wellRead = 0.9;
+    constexpr double halfCertain = 0.5;
+    const auto asItIs = page(gray);
     std::optional<LineReader> unchanged;
     std::optional<LineReader> unchangedChinese;
-    QList<Line> lines;
-    for (auto [line, place] : linesIn(dark, reader)) {
+    const auto readAsItIs = [&](const QRect& place) {
+        if (!unchanged) {
+            unchanged.emplace(asItIs, data);
+            if (chinese)
+                unchangedChinese.emplace(asItIs, "chi_sim");
+        }
+        const auto line = unchanged->read(place);
+        return chinese ? readChinese(*unchangedChinese, place, line) : line;
+    };
+
+    auto found = linesIn(dark, reader);
+    for (auto& [line, place] : found) {
         if (chinese && !place.isEmpty())
             line = readChinese(*chinese, place, line);
         if (line.confidence < wellRead && !place.isEmpty()) {
-            if (!unchanged) {
-                const auto asItIs = page(gray);
-                unchanged.emplace(asItIs, data);
-                if (chinese)
-                    unchangedChinese.emplace(asItIs, "chi_sim");
-            }
-            auto again = unchanged->read(place);
-            if (chinese)
-                again = readChinese(*unchangedChinese, place, again);
+            const auto again = readAsItIs(place);
             if (!again.text.isEmpty() && again.confidence > line.confidence)
                 line = again;
         }
-        lines.append(line);
     }
+
+    auto next = found.size();
+    const auto places = placesOfLines(asItIs, reader);
+    for (auto place = places.rbegin(); place != places.rend(); ++place) {
+        const auto known = std::ranges::find_if(
+            found, [&](const FoundLine& line) { return line.place.intersects(*place); });
+        if (known != found.end()) {
+            next = known - found.begin();
+        } else if (const auto line = readAsItIs(*place);
+                   !line.text.isEmpty() && line.confidence > halfCertain) {
+            found.insert(next, { line, *place });
+        }
+    }
+
+    QList<Line> lines;
+    for (const auto& [line, place] : found)
+        lines.append(line);
     return lines;
 }
 

@@ -162,9 +162,11 @@ return app.ocr.recognize(folder .. "marks.png")[1].text:match("六.+")
 
 ---- thick letters
 local lines = {}
-for index, line in ipairs(app.ocr.recognize(folder .. "headlines.png")) do lines[index] = line.text end
+for _, name in ipairs { "headlines.png", "street.png" } do
+    for _, line in ipairs(app.ocr.recognize(folder .. name)) do lines[#lines + 1] = line.text end
+end
 return lines
---> ["Invoice 2026","发票 2026"]
+--> ["Invoice 2026","发票 2026","南京东路","Total 12.00"]
 
 ---- text without a margin
 local lines = {}

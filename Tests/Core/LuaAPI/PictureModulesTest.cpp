@@ -158,6 +158,7 @@ private Q_SLOTS:
         QVERIFY(page("今天（星期六），开会！", "").save(m_folder + "marks.png"));
         QVERIFY(
             page("Invoice 2026", "发票 2026", 60, QFont::Black).save(m_folder + "headlines.png"));
+        QVERIFY(page("南京东路", "Total 12.00", 40, QFont::Bold).save(m_folder + "street.png"));
         QVERIFY(cutOut({ "今天下午开会", "请带上笔记本" }).save(m_folder + "cut.png"));
         for (const QString photo : { "portrait.jpg", "photo.heic" })
             Files::copy(qEnvironmentVariable("TEVOLTA_SOURCES") + "/Tests/Support/" + photo,
