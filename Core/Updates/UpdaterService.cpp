@@ -15,6 +15,7 @@
 #include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
+#include "Platform/Desktop/Windows/WindowPlaces.h"
 
 #include <QApplication>
 
@@ -148,10 +149,12 @@ void UpdaterService::finishCheck(Asker asker, const Outcome<std::optional<Appcas
         return;
     }
     if (result && result.value()) {
-        if (asker == Asker::User)
+        if (asker == Asker::User) {
             showUpdate(*result.value());
-        else
+            DesktopWindows::openCentered(window());
+        } else {
             announceScheduled(*result.value());
+        }
         return;
     }
     if (asker == Asker::Schedule) {
@@ -173,10 +176,15 @@ void UpdaterService::announceScheduled(const AppcastItem& item)
 {
     const bool isInFocus = QApplication::activeWindow() != nullptr;
     Log::info("[Updater] Scheduled update ", item.update.version, ", immediateFocus: ", isInFocus);
-    if (isInFocus)
+    if (!isInFocus)
+        return postReminder(item);
+    const auto open = [=, this] {
         showUpdate(item);
-    else
-        postReminder(item);
+        // Return, meant for another window of ours, would install it.
+        WindowPlaces::center(window());
+        DesktopWindows::openWithoutKeys(window());
+    };
+    DesktopWindows::afterMenus([=, this, work = m_workNumber] { goOn(work, open); });
 }
 
 void UpdaterService::postReminder(const AppcastItem& item)
@@ -209,7 +217,6 @@ void UpdaterService::showUpdate(const AppcastItem& item)
     removeReminder();
     m_offered = item;
     window().showUpdate(item, m_settings.runningVersion);
-    DesktopWindows::openCentered(window());
 }
 
 void UpdaterService::download(const AppcastItem& item)
