@@ -30,6 +30,21 @@ const auto stayWithForms = QStringLiteral(R"(
             && !/^\s*\w+:/.test(form.getAttribute('action')))
             event.preventDefault();
     });)");
+/// The engine offers it only to pages that have an address.
+const auto offerClipboard = QStringLiteral(R"(
+    navigator.clipboard || Object.defineProperty(navigator, 'clipboard', { value: {
+        writeText: text => new Promise((resolve, reject) => {
+            const give = event => {
+                event.clipboardData.setData('text/plain', text);
+                event.preventDefault();
+                event.stopImmediatePropagation();
+            };
+            addEventListener('copy', give, true);
+            const isCopied = document.execCommand('copy');
+            removeEventListener('copy', give, true);
+            isCopied ? resolve() : reject(new DOMException('Nobody has clicked', 'NotAllowedError'));
+        })
+    } });)");
 
 Outcome<std::optional<QString>> failure(const QString& text)
 {
@@ -163,6 +178,7 @@ void WebPage::loadEnded()
         endLoad();
         return;
     }
+    runJavaScript(offerClipboard);
     // Also after the user has loaded the page anew. The mark is out of the page's own sight.
     const auto text = Json::text(Value::List { *m_html });
     runJavaScript("if (!window.isWritten) { window.isWritten = true; document.open();"

@@ -78,3 +78,8 @@ return page:eval([[(() => {
     return ["", "/next", "http://127.0.0.1:9/"].map(action => { submit(action); return stays })
 })()]])
 --> "[true,true,false]"
+
+---- texts can offer a copy, and not unasked
+page:loadHTML("<script>navigator.clipboard.writeText('x').catch(error => document.title = error.name)</script>")
+return page:eval("document.title")
+--> "NotAllowedError"
