@@ -95,11 +95,13 @@ bool SystemPermissionChecker::isAuthorized(SystemCapability capability)
 
 bool SystemPermissionChecker::ensurePermission(SystemCapability capability)
 {
-    if (isAuthorized(capability))
+    const auto current = status(capability);
+    if (current == Status::Authorized)
         return true;
     Log::warning("[SystemPermissionChecker] ", rawValue(capability),
         " permission not granted, showing dialog");
-    const bool canOpenSettings = hasSettings(capability);
+    // None brings a service or adapter that isn't there.
+    const bool canOpenSettings = hasSettings(capability) && current != Status::Restricted;
     const Alert alert {
         .message = localized("「%@」不可用", displayName(capability)),
         .detail = obstacle(capability),

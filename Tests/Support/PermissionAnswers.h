@@ -18,10 +18,9 @@ public:
     {
         if (alert.message == localized("请求权限"))
             return m_isAllowed ? 0 : 1;
-        // Asks for a permission of the desktop, where there is none and nobody sees the question.
-        if (alert.buttons.value(0) == localized("打开系统设置")
-            && QGuiApplication::platformName() == "offscreen")
-            return 1;
+        // Such as one that the desktop lacks a service. Nobody sees it there.
+        if (alert.style == Alert::Style::Warning && QGuiApplication::platformName() == "offscreen")
+            return int(alert.buttons.size()) - 1;
         return AlertPresenter::real().ask(alert);
     }
 

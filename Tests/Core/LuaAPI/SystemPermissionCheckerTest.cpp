@@ -59,7 +59,7 @@ private Q_SLOTS:
         qputenv("PATH", programs.path().toUtf8() + ':' + qgetenv("PATH"));
         qputenv("XDG_CURRENT_DESKTOP", "ubuntu:GNOME");
 
-        const ScriptedPrivacy privacy;
+        ScriptedPrivacy privacy;
         ScriptedAlerts alerts;
         QVERIFY(SystemPermissionChecker::ensurePermission(SystemCapability::Accessibility));
         QCOMPARE(alerts.asked().size(), 0);
@@ -72,6 +72,11 @@ private Q_SLOTS:
         QVERIFY(!SystemPermissionChecker::ensurePermission(SystemCapability::Location));
         QTRY_VERIFY(Files::exists(opened));
         QTRY_COMPARE(Files::contents(opened), "gnome-control-center location\n");
+
+        // Nor bring what the computer lacks.
+        privacy.place.setValue(LocationAuthorization::Restricted);
+        alerts.answerNext("确定");
+        QVERIFY(!SystemPermissionChecker::ensurePermission(SystemCapability::Location));
 
         qputenv("XDG_CURRENT_DESKTOP", "XFCE");
         SystemPermissionChecker::openSettings(SystemCapability::Location);
