@@ -91,7 +91,8 @@ void TreeRemoval::requireRights(const QString& path, const Step& step)
     const auto user = geteuid();
     const bool isOthers = item && folder && (folder->permissions & S_ISVTX) != 0 && user != 0
         && item->owner != user && folder->owner != user;
-    if (isOthers || (item && item->isLocked))
+    // From a locked folder nothing can be taken, though all that is in its own folders can.
+    if (isOthers || (item && item->isLocked) || (folder && folder->isLocked))
         fail(EPERM);
     if (item && item->isMountPoint)
         fail(EBUSY);

@@ -448,24 +448,38 @@ private Q_SLOTS:
         }
     }
 
-    /// The rest of its folder would go, and the user be told of no permission.
-    void aFolderWithALockedFileStaysWhole()
+    void lockedItems_data()
     {
+        QTest::addColumn<QString>("locked");
+        QTest::addColumn<int>("flag");
+        QTest::newRow("a file") << "folder/4" << FS_IMMUTABLE_FL;
+        QTest::newRow("the folder around") << "." << FS_APPEND_FL;
+    }
+
+    /// The rest of its folder would go, and the user be told of no permission.
+    void lockedItems()
+    {
+        QFETCH(QString, locked);
+        QFETCH(int, flag);
         const QTemporaryDir disk;
         const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
+        const auto folder = disk.filePath("folder");
+        Files::makeFolder(folder);
         for (int number = 0; number < 9; ++number)
-            Files::replaceContents(disk.filePath(QString::number(number)), "text");
-        const FileDescriptor file(
-            open(pathBytes(disk.filePath("4")).constData(), O_RDONLY | O_CLOEXEC));
-        const auto lock = [&](int flags) { return ioctl(file.number(), FS_IOC_SETFLAGS, &flags); };
-        if (lock(FS_IMMUTABLE_FL) != 0)
+            Files::replaceContents(folder + '/' + QString::number(number), "text");
+        const FileDescriptor item(
+            open(pathBytes(disk.filePath(locked)).constData(), O_RDONLY | O_CLOEXEC));
+        int flags = 0;
+        ioctl(item.number(), FS_IOC_GETFLAGS, &flags);
+        const auto set = [&](int flags) { return ioctl(item.number(), FS_IOC_SETFLAGS, &flags); };
+        if (set(flags | flag) != 0)
             QSKIP("needs root and a disk that knows locked files");
-        const int removal = codeOf([&] { Files::remove(disk.path()); });
-        const int move = codeOf([&] { Files::move(disk.path(), otherDisk.filePath("moved")); });
-        lock(0);
+        const int removal = codeOf([&] { Files::remove(folder); });
+        const int move = codeOf([&] { Files::move(folder, otherDisk.filePath("moved")); });
+        set(flags);
         QCOMPARE(removal, 513);
         QCOMPARE(move, 513);
-        QCOMPARE(Files::list(disk.path()).size(), 9);
+        QCOMPARE(Files::list(folder).size(), 9);
         QCOMPARE(Files::list(otherDisk.path()), QStringList());
     }
 
