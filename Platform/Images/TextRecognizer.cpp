@@ -185,6 +185,12 @@ private:
     Tesseract m_reader;
 };
 
+/// Edges and arrows are found as strokes.
+bool hasLetters(const QString& text)
+{
+    return std::ranges::any_of(text, [](QChar character) { return character.isLetterOrNumber(); });
+}
+
 /// Single characters are found among English words, too, where there are none.
 bool isChinese(const QString& text)
 {
@@ -270,7 +276,7 @@ QList<TextRecognizer::Line> TextRecognizer::recognize(const QImage& picture, con
         if (known != found.end()) {
             next = known - found.begin();
         } else if (const auto line = readAsItIs(*place);
-                   !line.text.isEmpty() && line.confidence > halfCertain) {
+                   line.confidence > halfCertain && hasLetters(line.text)) {
             found.insert(next, { line, *place });
         }
     }
