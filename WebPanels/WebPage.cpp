@@ -231,7 +231,12 @@ void WebPage::javaScriptConsoleMessage(
         m_error = message.mid(uncaught.size());
 }
 
-void WebPage::javaScriptAlert(const QUrl&, const QString& message) { show({ .message = message }); }
+void WebPage::javaScriptAlert(const QUrl&, const QString& message)
+{
+    // One after the other, and not without end.
+    constexpr int enough = 5;
+    show({ .message = message }, {}, enough);
+}
 
 bool WebPage::javaScriptConfirm(const QUrl&, const QString& question)
 {
@@ -279,14 +284,14 @@ void WebPage::openInBrowser(const QUrl& address)
         });
 }
 
-void WebPage::show(const Alert& message, std::function<void(int button)> answered)
+void WebPage::show(const Alert& message, std::function<void(int button)> answered, int most)
 {
-    // One at a time, or a page could cover the screen with them.
-    if (std::exchange(m_isMessageOpen, true))
+    if (m_openMessages >= most)
         return;
+    ++m_openMessages;
     m_messages.setGeometry(QWebEngineView::forPage(this)->geometry());
     message.ask(&m_messages, [this, answered = std::move(answered)](int button) {
-        m_isMessageOpen = false;
+        --m_openMessages;
         if (answered)
             answered(button);
     });

@@ -51,7 +51,8 @@ private:
     void finish(const QVariant& result);
     void crashed();
     void openInBrowser(const QUrl& address);
-    void show(const Alert& message, std::function<void(int button)> answered = {});
+    /// Does nothing while so many others wait for the user.
+    void show(const Alert& message, std::function<void(int button)> answered = {}, int most = 1);
 
     std::function<void()> m_loaded;
     QTimer m_patience;
@@ -66,7 +67,7 @@ private:
     bool m_hasCrashed = false;
     std::deque<Script> m_scripts;
     bool m_isRunning = false;
-    bool m_isMessageOpen = false;
+    int m_openMessages = 0;
     /// Owns the open one in place of the page's window, which one after the other would keep from
     /// being closed.
     QWidget m_messages;
