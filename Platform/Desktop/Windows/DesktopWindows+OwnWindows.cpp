@@ -71,6 +71,9 @@ QByteArray windowManager()
 
 bool isOnGnome() { return windowManager() == "GNOME Shell"; }
 
+/// The window manager needs no longer than this for what it is told, even when it is busy.
+constexpr auto busyWindowManager = 150ms;
+
 /// GNOME, Cinnamon and MATE put a window that comes without the keys behind the one in use, and
 /// GNOME tells the user that it "is ready". There may be a failure in it, or work that has only
 /// begun.
@@ -92,19 +95,37 @@ void bringToFront(const QWindow& window)
 
 /// Puts a window that comes without the keys in front, but for a dialog of ours that has them: a
 /// key would answer that one unseen. One that is only watched has nothing to answer.
+void bringBehindDialog(QWindow& window)
+{
+    bringToFront(window);
+    auto* active = QGuiApplication::focusWindow();
+    if (!active || active == &window || active->type() != Qt::Dialog
+        || UserRequest::isWatched(*active))
+        return;
+    active->raise();
+    // Its owner comes with it, and may hide the window until somebody looks into the taskbar.
+    const auto dialogClosed = [&window] {
+        MainQueue::postAfter(&window, busyWindowManager, [&window] {
+            window.raise();
+            bringBehindDialog(window);
+        });
+    };
+    if (active->transientParent())
+        QObject::connect(
+            active, &QWindow::visibleChanged, &window, dialogClosed, Qt::SingleShotConnection);
+}
+
+/// Does so as soon as the window is there.
 class WayToFront : public QObject {
 public:
     using QObject::QObject;
 
     bool eventFilter(QObject* watched, QEvent* event) override
     {
-        const auto& window = *static_cast<QWindow*>(watched);
+        auto& window = *static_cast<QWindow*>(watched);
         if (event->type() != QEvent::Expose || !window.isExposed())
             return false;
-        bringToFront(window);
-        auto* active = QGuiApplication::focusWindow();
-        if (active && active->type() == Qt::Dialog && !UserRequest::isWatched(*active))
-            active->raise();
+        bringBehindDialog(window);
         watched->removeEventFilter(this);
         deleteLater();
         return false;
@@ -118,9 +139,6 @@ void comeToFront(QWidget& window)
     window.winId();
     window.windowHandle()->installEventFilter(new WayToFront(&window));
 }
-
-/// The window manager needs no longer than this for what it is told, even when it is busy.
-constexpr auto busyWindowManager = 150ms;
 
 /// The windows that were activated in the last moment, the latest at the end.
 QList<DesktopWindows::WindowId> turns;

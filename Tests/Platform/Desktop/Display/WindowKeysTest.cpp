@@ -926,6 +926,27 @@ private Q_SLOTS:
         UserActs::press(*message, "好");
     }
 
+    /// The owner of the question comes in front with it, and may hide all that is smaller.
+    void aMessageShowsWhenTheQuestionBeforeItIsAnswered()
+    {
+        QWidget owner;
+        owner.setGeometry(owner.screen()->availableGeometry());
+        DesktopWindows::activate(owner);
+        QTRY_VERIFY(owner.isActiveWindow());
+        UserRequest::note(UserRequest::Clock::now() + slowMachine);
+        Alert { .message = "Question" }.ask(&owner);
+        auto* question = UserActs::openAlert("Question");
+        QTRY_VERIFY(question->isActiveWindow());
+        UserRequest::note(UserRequest::Clock::time_point());
+        Alert { .message = "Failed" }.ask(nullptr);
+        auto* message = UserActs::openAlert("Failed");
+        QTRY_VERIFY(isAskingForAttention(*message));
+        QTRY_COMPARE(frontWindow(), question->winId());
+        UserActs::press(*question, "好");
+        QTRY_COMPARE(frontWindow(), message->winId());
+        UserActs::press(*message, "好");
+    }
+
     void aFolderThatIsOpenAlreadyComesToTheFront()
     {
         QWidget folder;
