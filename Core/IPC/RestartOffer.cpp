@@ -41,7 +41,7 @@ void ask()
     question.ask(nullptr, [](int button) {
         isOpen = false;
         if (button == 0)
-            RestartOffer::restart();
+            RestartOffer::restart(true);
     });
 }
 
@@ -49,7 +49,7 @@ void ask()
 void askInPause()
 {
     DesktopWindows::afterMenus([] {
-        if (isRestarting)
+        if (isRestarting || isOpen)
             return;
         if (UserRequest::isAwaited())
             MainQueue::postAfter(std::chrono::seconds(1), askInPause);
@@ -72,7 +72,7 @@ QStringList argumentsOfNext(bool isAwaited)
     return isInUse ? QStringList() : QStringList(RestartOffer::withoutKeysArgument);
 }
 
-void startAgain(bool isAwaited = UserRequest::isAwaited())
+void startAgain(bool isAwaited)
 {
     if (std::exchange(isEnding, true))
         return;
@@ -117,7 +117,7 @@ void tellOfWork()
     question.ask(nullptr, [](int button) {
         isOpen = false;
         if (button == 0)
-            startAgain();
+            startAgain(true);
     });
 }
 
@@ -148,11 +148,11 @@ Disposable RestartOffer::follow(std::function<bool()> isAtWork)
 
 void RestartOffer::show() { MainQueue::post(ask); }
 
-void RestartOffer::restart()
+void RestartOffer::restart(bool isAwaited)
 {
     const bool isWaiting = std::exchange(isRestarting, true);
     if (!isAnythingAtWork())
-        return startAgain();
+        return startAgain(isAwaited);
     tellOfWork();
     if (!isWaiting)
         startAgainWhenIdle();

@@ -16,8 +16,8 @@ Disposable follow(std::function<bool()> isAtWork);
 /// Asks whether to start again, unless the question is open already. From any thread.
 void show();
 /// Ends the program when nothing is at work any more, and starts what is installed now. Tells the
-/// user when that takes a while. On the main thread.
-void restart();
+/// user when that takes a while. Who waits for it gets the main window. On the main thread.
+void restart(bool isAwaited);
 /// Besides our own question. The user may not have read a result yet, or be filling in a form.
 bool isAnyDialogOpen();
 

@@ -256,7 +256,7 @@ void UpdaterService::finishInstallation(const Outcome<bool>& isInstalled)
     // gone on in another window of ours, or is filling in a form, is asked first, as after any new
     // installation.
     if (isInstalled.value() && (isWatched || !inUse) && !RestartOffer::isAnyDialogOpen())
-        RestartOffer::restart();
+        RestartOffer::restart(isWatched);
 }
 
 void UpdaterService::showFailure(const QString& reason)
