@@ -150,6 +150,14 @@ private:
     std::vector<CURL*> m_handles;
 };
 
+/// The library sends the cookies of a host that the caller names to all servers from then on, also
+/// to those that a redirect leads to.
+bool namesOtherHost(const HttpRequest& request)
+{
+    const auto own = QUrl(request.url).authority().section('@', -1);
+    return request.headers.value("Host").value_or(own).compare(own, Qt::CaseInsensitive) != 0;
+}
+
 long wholeSeconds(std::chrono::milliseconds time)
 {
     return std::max<long>(1, std::chrono::ceil<std::chrono::seconds>(time).count());
@@ -168,7 +176,8 @@ public:
         , m_progress(progress)
         , m_isCancelled(isCancelled)
         , m_kindOfLogin(kindOfLogin)
-        , m_handle(IdleHandles::take(), IdleHandles::giveBack)
+        , m_handle(IdleHandles::take(),
+              namesOtherHost(request) ? &curl_easy_cleanup : &IdleHandles::giveBack)
     {
     }
 
@@ -268,6 +277,9 @@ private:
             header.requireSendable();
             // The length is that of the body, whatever the caller has counted.
             if (header.name.compare(QLatin1String("Content-Length"), Qt::CaseInsensitive) == 0)
+                continue;
+            if (header.name.compare(QLatin1String("Host"), Qt::CaseInsensitive) == 0
+                && !namesOtherHost(m_request))
                 continue;
             const auto value = header.value.trimmed().toUtf8();
             addHeader(header.name.toUtf8() + (value.isEmpty() ? QByteArray(";") : ": " + value));

@@ -49,6 +49,8 @@ class HttpClientTest : public QObject {
             return { .body = request.method + '\n' + request.headers + request.body };
         if (request.path == "/moved")
             return { .status = 302, .body = "moved", .headers = "Location: /page\r\n" };
+        if (request.path == "/neighbour")
+            return { .status = 302, .headers = "Location: " + neighbour().toUtf8() + "\r\n" };
         if (request.path == "/circle")
             return { .status = 302, .headers = "Location: /circle\r\n" };
         if (request.path.startsWith("/echo/"))
@@ -100,8 +102,11 @@ class HttpClientTest : public QObject {
         }
     }
 
+    /// The same server by another name.
+    QString neighbour() const { return m_server.url("/echo").replace("127.0.0.1", "localhost"); }
+
 private Q_SLOTS:
-    void initTestCase() { qputenv("no_proxy", "127.0.0.1"); }
+    void initTestCase() { qputenv("no_proxy", "127.0.0.1,localhost"); }
 
     void sendsMethodHeadersAndBody()
     {
@@ -138,6 +143,19 @@ private Q_SLOTS:
         QVERIFY(
             HttpClient::perform({ .url = m_server.url("/echo") }).body.contains("Cookie: seen=1"));
         QCOMPARE(HttpClient::perform({ .url = m_server.url("/missing") }).status, 404);
+    }
+
+    void cookiesGoToTheirOwnServer()
+    {
+        HttpClient::perform({ .url = m_server.url("/page") });
+        for (const auto& host : { QUrl(m_server.url("/")).authority(), QString("other.example") }) {
+            HttpRequest request { .url = m_server.url("/neighbour") };
+            request.headers.set("Host", host);
+            QVERIFY(!HttpClient::perform(request).body.contains("Cookie:"));
+            QVERIFY(!HttpClient::perform({ .url = neighbour() }).body.contains("Cookie:"));
+            const auto own = HttpClient::perform({ .url = m_server.url("/echo") });
+            QVERIFY(own.body.contains("Cookie: seen=1"));
+        }
     }
 
     /// As cameras and calendar servers ask for.
