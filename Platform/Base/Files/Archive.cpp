@@ -71,12 +71,15 @@ public:
         // Reads the directory at the end, without which a cut-off archive would pass as whole.
         case Archive::Format::Zip: archive_read_support_format_zip_seekable(archive); break;
         case Archive::Format::SevenZip: archive_read_support_format_7zip(archive); break;
-        case Archive::Format::GzipTar: archive_read_support_filter_gzip(archive); break;
-        case Archive::Format::Bzip2Tar: archive_read_support_filter_bzip2(archive); break;
-        case Archive::Format::Tar: break;
-        }
-        if (format != Archive::Format::Zip && format != Archive::Format::SevenZip)
+        // Its name may tell another compression: some programs undo it while they download.
+        case Archive::Format::GzipTar:
+        case Archive::Format::Bzip2Tar:
+        case Archive::Format::Tar:
+            archive_read_support_filter_gzip(archive);
+            archive_read_support_filter_bzip2(archive);
             archive_read_support_format_tar(archive);
+            break;
+        }
         if (!password.isEmpty())
             archive_read_add_passphrase(archive, password.toUtf8().constData());
         constexpr size_t blockSize = 64 * 1024;

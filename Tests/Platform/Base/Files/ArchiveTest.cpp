@@ -87,6 +87,17 @@ private Q_SLOTS:
         QCOMPARE(Files::attributes(unpacked + "/link")->type, FileAttributes::Type::Link);
     }
 
+    void aTarMayHaveAnotherCompressionThanItsName()
+    {
+        const TestContainer container;
+        const auto misnamed = container.path("misnamed.tar.bz2");
+        for (const auto* name : { "a.tar", "a.tgz" }) {
+            Archive::create(container.path(name), "/proc/version");
+            Files::replaceContents(misnamed, Files::contents(container.path(name)));
+            QCOMPARE(Archive::list(misnamed), QStringList("version"));
+        }
+    }
+
     /// As mounted cloud drives tell it of some documents.
     void packsFilesThatPassForEmpty()
     {
