@@ -15,7 +15,7 @@ app.watcher = {}
 ---end))
 ---watcher:stop() --> true
 ---```
----@param path string
+---@param path string a link tells of the file or folder that it leads to
 ---@param callback fun(event: app.watcher.Event)
 ---@return app.watcher.Watcher? watcher
 ---@return Failure? failure also when there is too much in the folder for the system, and beyond 50 watchers of one plugin

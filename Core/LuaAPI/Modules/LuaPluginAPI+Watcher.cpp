@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FileWatcher.h"
 
@@ -51,6 +52,13 @@ FileWatcher::Handler delivery(const HandleAddress& address)
     };
 }
 
+/// A link to a file stays as it is when the file changes.
+bool isLinkToFile(const QString& path)
+{
+    const auto item = Files::attributes(path);
+    return item && item->type == FileAttributes::Type::Link && !Files::isFolder(path);
+}
+
 LuaResult watch(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto path = arguments.text(0).value_or(QString());
@@ -63,7 +71,14 @@ LuaResult watch(LuaPluginAPI& api, const LuaArguments& arguments)
         return watchers().limitFailure();
     const auto address = watchers().newAddress(api);
     try {
-        watcher->subscription.insert(FileWatcher::shared().watch(path, delivery(address)));
+        const auto tell = delivery(address);
+        watcher->subscription.insert(FileWatcher::shared().watch(path, tell));
+        if (isLinkToFile(path)) {
+            const auto tellOfLink = [tell, link = absolutePath(path)](const QString&,
+                                        const auto& changes) { tell(link, changes); };
+            watcher->subscription.insert(
+                FileWatcher::shared().watch(behindLinks(path), tellOfLink));
+        }
     } catch (const AppError& error) {
         Log::warning("[LuaPluginAPI+Watcher] ", path, ": ", error);
         return LuaResult::failure("Failed to start file watcher for: " + path);

@@ -153,6 +153,14 @@ private Q_SLOTS:
         QTRY_COMPARE(fileEvents(), "file: modified renamed");
     }
 
+    void aWatchedLinkTellsOfItsFile()
+    {
+        shell("mkdir place && echo 1 > place/file && ln -s place/file link");
+        m_sandbox->run("app.watcher.watch(folder .. 'link', hear)");
+        shell("echo 2 >> place/file");
+        QTRY_COMPARE(fileEvents(), "link: modified");
+    }
+
     void aWatchedFolderMayHaveALink()
     {
         shell("mkdir -p place/tree && ln -s place link");
