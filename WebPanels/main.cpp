@@ -152,6 +152,9 @@ int main(int argc, char** argv)
     profile->setUrlRequestInterceptor(&filePagesStayApart);
     // There is one, which shows PDFs.
     profile->settings()->setAttribute(QWebEngineSettings::PluginsEnabled, true);
+    // Buttons and fields use it, too, unless a page names another one.
+    profile->settings()->setFontFamily(
+        QWebEngineSettings::StandardFont, QApplication::font().family());
     WebPanelProgram program(FileDescriptor(STDIN_FILENO), *profile);
     return application.exec();
 }
