@@ -25,9 +25,11 @@ const auto uncaught = QStringLiteral("Uncaught ");
 /// A form that names no server would leave an empty page, and the plugin couldn't read it any more.
 const auto stayWithForms = QStringLiteral(R"(
     addEventListener('submit', event => {
-        const form = event.target;
-        if (document.baseURI.startsWith('about:') && form.getAttribute('method') != 'dialog'
-            && !/^\s*\w+:/.test(form.getAttribute('action')))
+        // The button may have a say of its own, such as "Cancel" in a dialog.
+        const wanted = name =>
+            event.submitter?.getAttribute('form' + name) ?? event.target.getAttribute(name);
+        if (document.baseURI.startsWith('about:') && !/^dialog$/i.test(wanted('method'))
+            && !/^\s*\w+:/.test(wanted('action')))
             event.preventDefault();
     });)");
 /// The engine offers it only to pages that have an address.

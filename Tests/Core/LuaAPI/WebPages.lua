@@ -70,14 +70,17 @@ return page:eval("location.hash + document.links.length")
 --> "#part1"
 
 ---- forms leave only for a server
-page:loadHTML("<form><button></button></form>")
+page:loadHTML("<dialog open><form><button></button><button formmethod=dialog></button></form></dialog>")
 return page:eval([[(() => {
     let stays
     addEventListener("submit", event => stays = event.defaultPrevented)
-    const submit = action => { document.forms[0].setAttribute("action", action); document.querySelector("button").click() }
-    return ["", "/next", "http://127.0.0.1:9/"].map(action => { submit(action); return stays })
+    const [ok, cancel] = document.querySelectorAll("button")
+    const submit = action => { ok.form.setAttribute("action", action); ok.click(); return stays }
+    const answers = ["", "/next", "http://127.0.0.1:9/"].map(submit)
+    cancel.click()
+    return [...answers, document.querySelector("dialog").open]
 })()]])
---> "[true,true,false]"
+--> "[true,true,false,false]"
 
 ---- texts can offer a copy, and not unasked
 page:loadHTML("<script>navigator.clipboard.writeText('x').catch(error => document.title = error.name)</script>")
