@@ -105,6 +105,8 @@ void AppDelegate::applicationDidFinishLaunching()
     // The alert about it follows. The rest would take the user's menu and settings for empty.
     if (!AppDatabase::shared().isOpen())
         return;
+    // The user may have put another database in place, whose menu the file manager doesn't know.
+    DistributedNotificationCenter::shared().post(Notifications::settingDidChanged);
     HiddenItem::keepNotesIn(AppPaths::copyNotesDirectory());
     DiskPlaces::follow().disposedBy(m_disposeBag);
     // The extension looks after its pictures itself.

@@ -1,5 +1,6 @@
 #include "App/AppDelegate.h"
 #include "App/SecondStart.h"
+#include "Core/Data/AppDatabase.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/ContainerFolder.h"
 #include "Platform/Base/Files/PathBytes.h"
@@ -17,6 +18,7 @@
 
 #include <algorithm>
 #include <QApplication>
+#include <QScopeGuard>
 #include <string_view>
 
 namespace {
@@ -50,6 +52,8 @@ int runApplication(int argc, char** argv)
     const WordListPlace wordListPlace;
     const CancelledWord cancelledWord;
 
+    // Whoever copies the file after the program's end gets all changes with it.
+    const auto letGoOfDatabase = qScopeGuard([] { AppDatabase::shared().closeUntilUsed(); });
     AppDelegate delegate(application.arguments());
     // From inside the event loop, so that a start that fails can end the program.
     MainQueue::post([&delegate] { delegate.applicationDidFinishLaunching(); });

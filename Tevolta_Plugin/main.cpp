@@ -1,6 +1,8 @@
+#include "Core/Data/AppDatabase.h"
 #include "Platform/Base/Session/SessionService.h"
 #include "Tevolta_Plugin/FileManagerObject.h"
 
+#include <QAbstractEventDispatcher>
 #include <QCoreApplication>
 
 int main(int argc, char** argv)
@@ -21,5 +23,8 @@ int main(int argc, char** argv)
     if (!service.publish(object))
         return 1;
     pictures.removeOthers();
+    // This process outlives the application, and would keep the last changes out of the file.
+    QObject::connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::aboutToBlock,
+        [] { AppDatabase::shared().closeUntilUsed(); });
     return application.exec();
 }

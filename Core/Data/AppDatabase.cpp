@@ -178,6 +178,15 @@ void AppDatabase::close()
     Log::info("Database connection closed");
 }
 
+void AppDatabase::closeUntilUsed()
+{
+    Turn turn(*this);
+    if (!m_connection)
+        return;
+    m_connection.reset();
+    m_isAwaited = true;
+}
+
 bool AppDatabase::isOpen()
 {
     Turn turn(*this);

@@ -56,6 +56,9 @@ public:
     /// it.
     void openOrThrow();
     void close();
+    /// Lets go of the file, and opens it again by itself at the next use. When no process has it
+    /// open, it holds everything: people may copy it or put another one in its place.
+    void closeUntilUsed();
     bool isOpen();
     /// Called when a database can't be opened.
     static void setOpenFailureHandler(DatabaseFailure::Handler handler);
@@ -113,6 +116,6 @@ private:
     /// The thread whose turn it is.
     std::atomic<std::thread::id> m_owner;
     std::unique_ptr<Connection> m_connection;
-    /// `open()` has failed.
+    /// The next use opens the file: `open()` has failed, or nobody needed it for a while.
     bool m_isAwaited = false;
 };

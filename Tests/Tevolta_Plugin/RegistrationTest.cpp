@@ -7,6 +7,7 @@
 #include "Tests/Support/SessionBus.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <algorithm>
 #include <QDBusConnection>
 #include <QDBusConnectionInterface>
 #include <QTest>
@@ -153,6 +154,21 @@ private Q_SLOTS:
         QVERIFY(ExtensionRegistry::registration(identifier)->isInUse);
         // Open file managers ask for their menus again when it starts.
         QVERIFY(SessionService::process(identifier));
+    }
+
+    /// It outlives the application, whose last changes would stay out of the file.
+    void extensionLetsGoOfTheDatabase()
+    {
+        forgetRegistration();
+        QVERIFY(pluginkit(m_own, { "-e", "use", "-i", identifier }));
+        QVERIFY(!answeringProgram().isEmpty());
+        const QDir files(QString("/proc/%1/fd").arg(*SessionService::process(identifier)));
+        const auto isOpen = [&] {
+            return std::ranges::any_of(files.entryInfoList(QDir::AllEntries | QDir::System),
+                [](const auto& file) { return file.symLinkTarget().endsWith("/Tevolta.db"); });
+        };
+        QVERIFY(files.exists("1"));
+        QTRY_VERIFY(!isOpen());
     }
 
     void propertiesCanBeRead()

@@ -133,6 +133,8 @@ private Q_SLOTS:
         Program program(*m_container, { RunningApplications::backgroundArgument });
         QTRY_VERIFY(!Files::exists(entry));
         QCOMPARE(program.end(SIGTERM), 0);
+        // Who saves the database by hand takes this one file.
+        QTRY_COMPARE(QFileInfo(m_container->path("Tevolta.db-wal")).size(), 0);
         PreferencesManager preferences(m_container->database());
         QVERIFY(!Preferences::launchAtLogin.value(preferences));
     }

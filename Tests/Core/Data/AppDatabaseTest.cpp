@@ -519,6 +519,25 @@ private Q_SLOTS:
         QCOMPARE(QFileInfo(file + "-wal").size(), 0);
     }
 
+    void fileAloneCanBeSavedAndPutBack()
+    {
+        TestContainer container;
+        auto& database = container.database();
+        const auto file = container.path("Tevolta.db");
+        PreferencesManager(database).setString("name", "old");
+        database.closeUntilUsed();
+        const auto saved = Files::contents(file);
+        PreferencesManager(database).setString("name", QString(100000, 'n'));
+        database.closeUntilUsed();
+
+        // As `cp` does it, which keeps the file and changes what is in it.
+        QFile present(file);
+        QVERIFY(present.open(QIODevice::WriteOnly) && present.write(saved) == saved.size());
+        present.close();
+        QCOMPARE(answer(database, "SELECT value FROM preferences WHERE key = 'name'"), "old");
+        QCOMPARE(answer(database, "PRAGMA integrity_check"), "ok");
+    }
+
     void tenProcessesAtOnce()
     {
         const TestContainer container;
