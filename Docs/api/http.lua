@@ -66,7 +66,7 @@ function app.http.request(opts) end
 ---@param url string
 ---@param savePath string the file itself, not its folder. One with `~` isn't expanded
 ---@param headers? table<string, string|number>
----@return boolean isSaved **`true` also for the page that tells of an error**, such as 404. When `headers` ask for a newer file, as `If-None-Match` does, and there is none, the old one stays
+---@return boolean isSaved **`true` also for the page that tells of an error**, such as 404. When `headers` ask for a newer file, as `If-None-Match` does, and there is none, the old one stays; it's a failure when that is gone
 ---@return Failure? failure
 function app.http.download(url, savePath, headers) end
 

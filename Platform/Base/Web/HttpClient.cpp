@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/FileReplacement.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Web/DesktopProxy.h"
@@ -206,6 +207,9 @@ public:
             return HttpTransfer(m_request, m_progress, m_isCancelled, CURLAUTH_DIGEST).run();
         if (m_file && goesIntoFile())
             m_file->finish();
+        else if (m_request.savesErrorPages)
+            // The old one, which should be the newest, may have been deleted.
+            Files::requiredAttributes(*m_request.file);
         return std::move(m_response);
     }
 

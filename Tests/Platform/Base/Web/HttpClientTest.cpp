@@ -288,6 +288,16 @@ private Q_SLOTS:
         QCOMPARE(received > 0, path != "/unchanged");
         QCOMPARE(Files::list(container.path()), QStringList("file"));
     }
+
+    void nothingNewerThanAMissingFile()
+    {
+        const TestContainer container;
+        const HttpRequest request { .url = m_server.url("/unchanged"),
+            .file = container.path("file"),
+            .savesErrorPages = true };
+        QVERIFY_THROWS_EXCEPTION(FileError, HttpClient::perform(request));
+        QCOMPARE(Files::list(container.path()), QStringList());
+    }
 };
 
 QTEST_GUILESS_MAIN(HttpClientTest)
