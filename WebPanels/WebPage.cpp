@@ -231,6 +231,9 @@ void WebPage::javaScriptConsoleMessage(
         m_error.clear();
     else if (message.startsWith(uncaught))
         m_error = message.mid(uncaught.size());
+    // The engine refuses that when a link has been followed, even one within the page.
+    else if (message == "Scripts may close only the windows that were opened by them.")
+        Q_EMIT windowCloseRequested();
 }
 
 void WebPage::javaScriptAlert(const QUrl&, const QString& message)

@@ -69,6 +69,7 @@ WebPanelWindow::WebPanelWindow(
     setGeometry(geometry);
     m_answerTime.setSingleShot(true);
     connect(&m_answerTime, &QTimer::timeout, this, [this] { letPageCopy(false); });
+    connect(page, &QWebEnginePage::windowCloseRequested, this, &QWidget::close);
     page->action(QWebEnginePage::Back)->setShortcuts(QKeySequence::Back);
     page->action(QWebEnginePage::Forward)->setShortcuts(QKeySequence::Forward);
     addActions({ page->action(QWebEnginePage::Back), page->action(QWebEnginePage::Forward) });

@@ -20,7 +20,7 @@ app.webview = {}
 ---@field y? number from the **bottom** edge of the screen to the window's own
 ---@field resizable? boolean `true` unless given
 ---@field closable? boolean `true` unless given. With `false` only the plugin can close it
----@field onClose? fun(id: string) runs when the window has closed, whoever has done it
+---@field onClose? fun(id: string) runs when the window has closed, whoever has done it, also `window.close()` in the page. The page can't be asked any more then, so a timer has to read what people write
 
 ---Opens a window, and returns when it is there.
 ---```lua

@@ -86,3 +86,11 @@ return page:eval([[(() => {
 page:loadHTML("<script>navigator.clipboard.writeText('x').catch(error => document.title = error.name)</script>")
 return page:eval("document.title")
 --> "NotAllowedError"
+
+---- a page can close itself, unless only the plugin may
+local kept = app.webview.open { html = "<title>Kept</title>", closable = false }
+kept:eval("close()")
+page:eval("location.hash = 'part'; setTimeout(close)")
+while page:eval("1") do end
+return kept:eval("document.title")
+--> "Kept"
