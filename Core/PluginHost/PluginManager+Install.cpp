@@ -60,6 +60,7 @@ Plugin PluginManager::installPlugin(
     {
         const auto turn = lock();
         refuseInstalled(metadata, package.folder());
+        noteLostPlugins();
         FolderReplacement replacement(package.folder(), replacementPaths(plugin));
         m_database.write([&](SQLite::Database& database) {
             plugin.insert(database);

@@ -85,13 +85,8 @@ void PluginManager::fullSyncWithFilesystem()
             else if (isMissing)
                 goneIds.append(plugin.id);
         }
-        if (hasLostPlugins()) {
-            Log::warning("[PluginManager] Plugin directories are lost");
-            Files::replaceContents(noteOfLoss(), {});
+        if (noteLostPlugins())
             goneIds.clear();
-        } else {
-            PluginFolder::discard(noteOfLoss());
-        }
     }
     const QSet<QString> folderIds(folders.keyBegin(), folders.keyEnd());
     Log::info("[PluginManager] Filesystem plugins: ", listed(folderIds));
@@ -116,18 +111,22 @@ void PluginManager::fullSyncWithFilesystem()
         postPluginChanged(PluginNotification::sync);
 }
 
-QString PluginManager::noteOfLoss() const { return pluginsDirectory + ".lost"; }
-
-bool PluginManager::hasLostPlugins() const
+bool PluginManager::noteLostPlugins() const
 {
+    const auto note = pluginsDirectory + ".lost";
     const auto isGone = [](const Plugin& plugin) { return Files::isMissing(plugin.installPath); };
     const auto isPlugin = [this](const QString& name) {
         return !isHidden(name) && Files::exists(pluginsDirectory + '/' + name + "/plugin.json");
     };
-    // Users may install one after the other again.
-    return std::ranges::any_of(getInstalledPlugins(), isGone)
-        && (Files::isTaken(noteOfLoss())
-            || std::ranges::none_of(Files::list(pluginsDirectory), isPlugin));
+    const bool areLost = std::ranges::any_of(getInstalledPlugins(), isGone)
+        && (Files::isTaken(note) || std::ranges::none_of(Files::list(pluginsDirectory), isPlugin));
+    if (areLost) {
+        Log::warning("[PluginManager] Plugin directories are lost");
+        Files::replaceContents(note, {});
+    } else {
+        PluginFolder::discard(note);
+    }
+    return areLost;
 }
 
 PluginManager::FoldersById PluginManager::foldersById(const QStringList& names) const

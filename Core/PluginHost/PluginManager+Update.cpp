@@ -53,6 +53,7 @@ Plugin PluginManager::updatePlugin(
         updated.updatedAt = currentTime();
 
         restoreBackup(installed);
+        noteLostPlugins();
         const auto paths = replacementPaths(updated);
         FolderReplacement replacement(package.folder(), paths);
         try {

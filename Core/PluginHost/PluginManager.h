@@ -72,8 +72,9 @@ public:
     void syncWithFilesystem();
     void fullSyncWithFilesystem();
     /// When all folders have gone at once, their disk may be away: what the plugins have stored
-    /// waits until they return or the user uninstalls them. Needs the lock.
-    bool hasLostPlugins() const;
+    /// waits until they return or the user uninstalls them. The note of it holds while the user
+    /// installs one after the other again, so it is made before the first. Needs the lock.
+    bool noteLostPlugins() const;
     /// A plugin that has crashed the program right after its start would do so at every start, and
     /// nobody could reach the plugin manager. Before any plugin runs.
     /// PluginManager+Recovery.cpp
@@ -139,7 +140,6 @@ private:
     void writeEnabled(const QString& id, bool enabled);
     void reloadTemplates(const Plugin& plugin);
 
-    QString noteOfLoss() const;
     /// The folder of each plugin id that a manifest declares.
     using FoldersById = QMap<QString, QString>;
     FoldersById foldersById(const QStringList& names) const;

@@ -97,7 +97,7 @@ void requirePlugins()
 {
     const auto pluginsStay = PluginManager::lock();
     const auto& plugins = PluginManager::shared();
-    if (plugins.hasLostPlugins())
+    if (plugins.noteLostPlugins())
         throw AppError("CloudStorage", 1,
             localized(
                 "文件夹「%@」里缺少已安装的插件。它们可能在没有连接的磁盘上。如果不再需要它们，"

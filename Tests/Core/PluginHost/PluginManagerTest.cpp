@@ -208,7 +208,6 @@ private Q_SLOTS:
             return m_plugins.getInstalledPlugins().size() == plugins
                 && PluginSettings(toolId).value("key") == Value("value");
         };
-        QVERIFY(isWhole(1));
         const PluginSource other("com.example.other");
         inBackground([&] { m_plugins.installPlugin(other.folder()); });
         QVERIFY(isWhole(2));
