@@ -4,6 +4,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Look/ReadableText.h"
 #include "Platform/Desktop/Windows/EscapeKey.h"
+#include "Platform/Desktop/Windows/StrayClicks.h"
 #include "Platform/Images/Pictures.h"
 
 #include <QCloseEvent>
@@ -12,6 +13,7 @@
 #include <QProgressBar>
 #include <QPushButton>
 #include <QVBoxLayout>
+#include <QWindow>
 
 namespace {
 
@@ -67,6 +69,9 @@ UpdateWindow::UpdateWindow()
     layout->setSizeConstraint(QLayout::SetFixedSize);
 
     closeWithEscape(*this);
+    // A scheduled check opens it where the user may be about to click.
+    winId();
+    StrayClicks::ignore(*windowHandle());
     connect(m_dismissButton, &QPushButton::clicked, this, &UpdateWindow::close);
     connect(m_installButton, &QPushButton::clicked, this, &UpdateWindow::installChosen);
 }
