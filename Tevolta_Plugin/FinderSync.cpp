@@ -2,6 +2,7 @@
 
 #include "Core/Actions/PerformanceMonitor.h"
 #include "Core/Analytics/Analytics.h"
+#include "Core/Data/AppDatabase.h"
 #include "Core/Data/IconLoader.h"
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/Notifications.h"
@@ -20,6 +21,12 @@ namespace {
 QString address(const QString& folder)
 {
     return QString::fromLatin1(QUrl::fromLocalFile(folder).toEncoded());
+}
+
+bool canReadDatabase()
+{
+    return AppDatabase::shared().readOr(
+        false, "[FinderSync] The menu stays as it was", [](SQLite::Database&) { return true; });
 }
 
 }
@@ -127,6 +134,9 @@ void FinderSync::writePictures(const MenuEntry& entry)
 void FinderSync::handleAppSettingChanged()
 {
     Log::debug("Menu setting has change, reload");
+    // It is opened anew each time. Better the menu of before than none.
+    if (!canReadDatabase())
+        return;
     // A picture may have been replaced under its old name.
     IconLoader::clearCache();
     loadMenuCache();

@@ -1,6 +1,9 @@
+#include "Core/Data/AppDatabase.h"
 #include "Core/Data/MenuManager.h"
+#include "Core/Data/Notifications.h"
 #include "Core/Data/Preferences.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Session/DistributedNotificationCenter.h"
 #include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Tests/Support/Patience.h"
@@ -186,6 +189,22 @@ private Q_SLOTS:
 
         Preferences::finderSyncEnabled.setValue(false);
         QTRY_COMPARE(extension.menu(), QStringList());
+    }
+
+    void menuStaysWhileTheDatabaseIsAway()
+    {
+        add("Item");
+        Extension extension;
+        bool isTold = false;
+        const auto observation = DistributedNotificationCenter::shared().observe(
+            Notifications::settingDidChanged, [&](const Notification&) { isTold = true; });
+        const auto file = m_container.path("Tevolta.db");
+        AppDatabase::shared().closeUntilUsed();
+        Files::move(file, file + ".away");
+        DistributedNotificationCenter::shared().post(Notifications::settingDidChanged);
+        QTRY_VERIFY(isTold);
+        Files::move(file + ".away", file);
+        QCOMPARE(extension.menu(), QStringList { "Item" });
     }
 
     void picturesComeWhenAFullDiskHasRoomAgain()
