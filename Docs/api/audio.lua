@@ -74,7 +74,7 @@ function app.audio.playFile(path) end
 ---    end
 ---end)
 ---```
----@param text string
+---@param text string|number
 ---@param options? app.audio.SpeakOptions
 ---@return boolean isRead also after `stopSpeaking`
 ---@return Failure? failure without a speech service

@@ -19,7 +19,7 @@ app.qrcode = {}
 ---```lua
 ---app.qrcode.generate("https://example.com", { path = folder .. "/code.png", size = 400 }) --> true
 ---```
----@param text string
+---@param text string|number
 ---@param opts app.qrcode.GenerateOptions
 ---@return boolean isWritten
 ---@return Failure? failure also for a text that is too long: with `"M"` a code holds 2,331 bytes

@@ -113,7 +113,7 @@ LuaResult playFile(LuaPluginAPI&, const LuaArguments& arguments)
 LuaResult speak(LuaPluginAPI&, const LuaArguments& arguments)
 {
     constexpr auto timeLimit = std::chrono::seconds(300);
-    const auto text = arguments.text(0).value_or(QString());
+    const auto text = arguments.shownText(0).value_or(QString());
     if (text.isEmpty())
         return LuaResult::failure("Missing text argument");
     const auto given = arguments.options(1);

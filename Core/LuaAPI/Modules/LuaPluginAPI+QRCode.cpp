@@ -38,7 +38,7 @@ std::pair<QColor, QColor> colors(const LuaOptions& options)
 
 LuaResult generate(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto text = arguments.text(0);
+    const auto text = arguments.shownText(0);
     if (!text || text->isEmpty())
         return LuaResult::failure("Missing text argument");
     const auto options = arguments.options(1);

@@ -45,7 +45,7 @@ WebPanels::Options readOptions(const LuaOptions& options, const QString& pluginI
 {
     const WebPanels::Options usual;
     return {
-        .title = options.text("title").value_or(QString()),
+        .title = options.shownText("title").value_or(QString()),
         .width = options.number("width").value_or(usual.width),
         .height = options.number("height").value_or(usual.height),
         .x = options.number("x"),

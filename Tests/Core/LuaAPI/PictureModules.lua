@@ -115,9 +115,9 @@ end
 return { read("L", { correctionLevel = "L" }), read("Q", { correctionLevel = "Q" }), read("H", { correctionLevel = "H" }),
     read("https://example.com/?q=中文 😀", { size = 300 }), read("two", { color = "#103070", backgroundColor = "FFEECC" }),
     read("light", { color = "#FFFFFF", backgroundColor = "#000000" }), read("name", { color = "red" }),
-    read("red", { color = "#FF000080" }), app.image.size(path), read("x", { size = 29 }), read("x", { size = 99.5 }),
+    read("red", { color = "#FF000080" }), read(4012345678901, {}), app.image.size(path), read("x", { size = 29 }), read("x", { size = 99.5 }),
     app.image.size(path).width }
---> ["L","Q","H","https://example.com/?q=中文 😀","two","light","name","red",{"height":256,"width":256},"x","x",100]
+--> ["L","Q","H","https://example.com/?q=中文 😀","two","light","name","red","4012345678901",{"height":256,"width":256},"x","x",100]
 
 ---- where a code lies
 app.qrcode.generate("x", { path = folder .. "code.png" })
