@@ -54,6 +54,11 @@ function app.csv.generate(rows, options) end
 ---```lua
 ---app.csv.generateFile(folder .. "/sizes.csv", { { "a.jpg", 12 } }, { delimiter = ";" }) --> true
 ---```
+---Excel shows letters such as `ü` and `中` rightly only behind a mark, which `parse` passes over:
+---```lua
+---local rows = { { "Größe", 12 } }
+---app.file.write(folder .. "/excel.csv", "\239\187\191" .. app.csv.generate(rows, { delimiter = ";" })) --> true
+---```
 ---@param path string
 ---@param rows (string|number)[][]
 ---@param options? app.csv.GenerateOptions
