@@ -20,7 +20,7 @@ app.http = {}
 ---local answer = assert(app.http.get("https://example.com/list.json", { Accept = "application/json" }))
 ---if answer.status == 200 then app.log.info(answer.body) end
 ---```
----@param url string
+---@param url string with `http://` or `https://`, here and below. Blanks around it make it invalid, so `app.string.trim` what people have typed
 ---@param headers? table<string, string|number>
 ---@return app.http.Response? response
 ---@return Failure? failure
