@@ -188,6 +188,8 @@ void bringBackReplaced(const QString& folder)
         BackupContents::copyItem(
             folder + '/' + name, ConfigurationReplacement::incomingFolder() + '/' + name);
     replacement.prepare(lastBackupAfterReturn());
+    // Some may have been lost at that time. Without a folder they would be uninstalled now.
+    replacement.makePlacesForPlugins();
     putInPlace(replacement);
     Log::info("Went back to the configuration before a restore");
 }

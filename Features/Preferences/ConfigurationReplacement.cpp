@@ -270,8 +270,12 @@ void ConfigurationReplacement::makePlacesForPlugins() const
     const auto folder = Files::isFolder(incoming) ? incoming : AppPaths::pluginsDirectory();
     SQLite::Database database(
         (incomingFolder() + '/' + BackupContents::databaseName()).toStdString());
-    for (const auto& plugin : Plugin::all(database))
-        Files::makeFolder(folder + '/' + plugin.installPath.section('/', -1));
+    for (const auto& plugin : Plugin::all(database)) {
+        const auto place = folder + '/' + plugin.installPath.section('/', -1);
+        // It may be a link to a working copy that has gone.
+        if (!Files::isTaken(place))
+            Files::makeFolder(place);
+    }
 }
 
 void ConfigurationReplacement::run()

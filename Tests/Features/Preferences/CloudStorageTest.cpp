@@ -1096,6 +1096,12 @@ return Tool
         Files::move(plugins, m_container.path("disk"));
         QVERIFY(backup().contains("Plugins"));
         QCOMPARE(present(), made);
+        // It also waits while a restore comes and goes.
+        const PluginSource other("com.example.other");
+        inBackground([&] { PluginManager::shared().installPlugin(other.folder()); });
+        QCOMPARE(restore(), "");
+        QCOMPARE(restore(Missing::Refused, replaced()), "");
+        QVERIFY(PluginManager::shared().getPlugin(pluginId));
         inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
         QCOMPARE(backup(), "");
         PluginFolder::discard(m_container.path("disk"));
