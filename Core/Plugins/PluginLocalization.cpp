@@ -14,12 +14,18 @@ QString localesFolder(const QString& pluginFolder) { return pluginFolder + "/loc
 
 QStringList localesIn(const QString& pluginFolder)
 {
+    const auto folder = localesFolder(pluginFolder);
     QStringList locales;
     if (!PluginLocalization::exists(pluginFolder))
         return locales;
-    for (const auto& name : Files::list(localesFolder(pluginFolder))) {
-        if (name.endsWith(".json"))
-            locales.append(name.chopped(5));
+    try {
+        for (const auto& name : Files::list(folder)) {
+            if (name.endsWith(".json"))
+                locales.append(name.chopped(5));
+        }
+    } catch (const FileError& error) {
+        // Windows that show the plugin open nevertheless, as when one of the files can't be read.
+        Log::error("[PluginLocalization] Failed to read ", folder, ": ", error);
     }
     locales.sort();
     return locales;

@@ -5,16 +5,21 @@
 #include "Core/Plugins/PluginMetadata.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Processes/OrdinaryUser.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <atomic>
 #include <QTest>
+#include <sys/stat.h>
 #include <thread>
 
 /// What a plugin declares, brings along and is allowed.
 class PluginRecordsTest : public QObject {
     Q_OBJECT
+
+public:
+    static void initMain() { becomeOrdinaryUser(); }
 
 private Q_SLOTS:
     void readsManifestsStrictly_data()
@@ -182,6 +187,10 @@ private Q_SLOTS:
 
         Files::replaceContents(file, R"({"title": "标题", "count": 1})");
         QVERIFY(!PluginLocalization(container.path()).hasTranslation("title"));
+
+        // The windows that name the plugin open nevertheless.
+        chmod(qPrintable(container.path("locales")), 0);
+        QVERIFY(PluginLocalization(container.path()).availableLocales().isEmpty());
     }
 };
 
