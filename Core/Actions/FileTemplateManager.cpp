@@ -108,7 +108,8 @@ QString FileTemplateManager::addTemplate(
         // Items name their template by that alone, so it would become another for them.
         taken.insert(folder + other);
     }
-    const auto path = uniqueDestinationPath(folder + name, taken);
+    const auto path = uniqueDestinationPath(
+        folder + name, [&](const QString& other) { return taken.contains(other); });
     // A link would lose its file when that moves, or at once.
     Files::copy(behindLinks(source), path, step);
     // Users may delete the original at once.

@@ -196,8 +196,10 @@ private Q_SLOTS:
         add("Item");
         Extension extension;
         bool isTold = false;
-        const auto observation = DistributedNotificationCenter::shared().observe(
-            Notifications::settingDidChanged, [&](const Notification&) { isTold = true; });
+        DisposeBag observation;
+        DistributedNotificationCenter::shared()
+            .observe(Notifications::settingDidChanged, [&](const Notification&) { isTold = true; })
+            .disposedBy(observation);
         const auto file = m_container.path("Tevolta.db");
         AppDatabase::shared().closeUntilUsed();
         Files::move(file, file + ".away");

@@ -39,11 +39,13 @@ QString numberedName(const QString& name, int number, bool isFolder)
 
 }
 
-QString uniqueDestinationPath(const QString& wanted, const QSet<QString>& reserved)
+QString uniqueDestinationPath(
+    const QString& wanted, const std::function<bool(const QString& path)>& isReserved)
 {
     // A dangling link counts as taken: writing there would fail or follow it.
-    const auto isFree
-        = [&](const QString& path) { return !reserved.contains(path) && !Files::isTaken(path); };
+    const auto isFree = [&](const QString& path) {
+        return !(isReserved && isReserved(path)) && !Files::isTaken(path);
+    };
     if (isFree(wanted))
         return wanted;
 
@@ -82,7 +84,8 @@ QStringList plannedDestinations(const QStringList& sources, const QString& folde
     QSet<QString> reserved;
     for (const auto& source : sources) {
         const auto name = source.section('/', -1, -1, QString::SectionSkipEmpty);
-        const auto destination = uniqueDestinationPath(folder + '/' + name, reserved);
+        const auto destination = uniqueDestinationPath(
+            folder + '/' + name, [&](const QString& path) { return reserved.contains(path); });
         reserved.insert(destination);
         destinations.append(destination);
     }

@@ -7,7 +7,8 @@
 
 /// The wanted path, or one with a number ("Report 2.txt") when something lies there or the path is
 /// reserved. Application and root helper choose names by this one rule.
-QString uniqueDestinationPath(const QString& wanted, const QSet<QString>& reserved = {});
+QString uniqueDestinationPath(
+    const QString& wanted, const std::function<bool(const QString& path)>& isReserved = {});
 
 /// Makes something at the free path that is chosen, and answers it. When somebody else has taken
 /// that meanwhile, it is chosen anew.

@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/FreeName.h"
 
 #include <mutex>
+#include <QSet>
 
 namespace {
 
@@ -27,6 +28,12 @@ bool add(const QString& path)
     return claims().paths.size() > count;
 }
 
+bool exists(const QString& path)
+{
+    std::scoped_lock lock(claims().mutex);
+    return claims().paths.contains(path);
+}
+
 }
 
 PathClaim::PathClaim(const QString& path)
@@ -46,9 +53,7 @@ std::unique_ptr<PathClaim> PathClaim::ofFreeName(const QString& wanted)
 {
     QString latest;
     while (true) {
-        // By itself: a claim made while this set is still there would copy all the others.
-        const auto path = uniqueDestinationPath(wanted, all());
-        auto claim = std::make_unique<PathClaim>(path);
+        auto claim = std::make_unique<PathClaim>(uniqueDestinationPath(wanted, exists));
         // Another copy may have begun or ended since the choice. When all numbers are taken, this
         // one fails.
         const bool isFree = claim->isGranted() && !Files::isTaken(claim->path());
@@ -56,10 +61,4 @@ std::unique_ptr<PathClaim> PathClaim::ofFreeName(const QString& wanted)
             return claim;
         latest = claim->path();
     }
-}
-
-QSet<QString> PathClaim::all()
-{
-    std::scoped_lock lock(claims().mutex);
-    return claims().paths;
 }

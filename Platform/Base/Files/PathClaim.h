@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <QSet>
 #include <QString>
 
 /// A path that one copy or move has for itself as long as this lives: a second one neither chooses
@@ -21,8 +20,6 @@ public:
     static std::unique_ptr<PathClaim> ofFreeName(const QString& wanted);
 
 private:
-    static QSet<QString> all();
-
     const QString m_path;
     const bool m_isGranted;
 };

@@ -228,7 +228,7 @@ private Q_SLOTS:
         QImage picture(201, 101, QImage::Format_RGB32);
         picture.fill(Qt::red);
         QVERIFY(picture.save(m_folder + "a.png"));
-        for (const QString& half : { "0, 50.5, 201, 50.5", "100.5, 0, 100.5, 101" }) {
+        for (const QString half : { "0, 50.5, 201, 50.5", "100.5, 0, 100.5, 101" }) {
             QCOMPARE(
                 m_sandbox->result("return i.crop(a, folder .. 'half.png', " + half + ")"), "true");
             const QImage result(m_folder + "half.png");
@@ -243,7 +243,7 @@ private Q_SLOTS:
         Files::replaceContents(m_folder + "a.svg",
             "<svg xmlns='http://www.w3.org/2000/svg' viewBox='0 0 2 2'>"
             "<path fill='#f00' d='M0 0h1v2H0z'/><path fill='#0f0' d='M1 0h1v2H1z'/></svg>");
-        for (const QString& call : { "resize(svg, a, 200, 100)", "scale(svg, a, 100)" }) {
+        for (const QString call : { "resize(svg, a, 200, 100)", "scale(svg, a, 100)" }) {
             QCOMPARE(m_sandbox->result("local svg = folder .. 'a.svg' return i." + call), "true");
             const QImage picture(m_folder + "a.png");
             QCOMPARE(picture.width(), 200);
