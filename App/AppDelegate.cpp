@@ -99,6 +99,8 @@ void AppDelegate::applicationDidFinishLaunching()
     try {
         ConfigurationReplacement::settleInterrupted();
     } catch (const std::exception& error) {
+        // What can be opened may be one half of it.
+        AppDatabase::shared().close();
         DatabaseFailure::report(error);
         return;
     }

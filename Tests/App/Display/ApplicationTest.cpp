@@ -192,9 +192,23 @@ private Q_SLOTS:
         QCOMPARE(Files::list(folder), QStringList("original"));
     }
 
+    void changesNothingWithoutItsDatabase_data()
+    {
+        QTest::addColumn<bool>("isRestoreInterrupted");
+        QTest::newRow("damaged") << false;
+        QTest::newRow("a restore can't be undone") << true;
+    }
+
     void changesNothingWithoutItsDatabase()
     {
-        Files::replaceContents(m_container->path("Tevolta.db"), "damaged");
+        QFETCH(bool, isRestoreInterrupted);
+        if (isRestoreInterrupted) {
+            Files::makeFolder(m_container->path("Restore/old"));
+            // The program can't lock it.
+            Files::makeFolder(m_container->path("Plugins.lock"));
+        } else {
+            Files::replaceContents(m_container->path("Tevolta.db"), "damaged");
+        }
         Wormhole::shared().passMessage(Value::dictionary({ { "itemId", 1 } }), "menuExecute");
         Program program(*m_container);
         // It says so and waits.
