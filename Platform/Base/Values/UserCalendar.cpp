@@ -1,12 +1,13 @@
 #include "Platform/Base/Values/UserCalendar.h"
 
 #include "Platform/Base/Values/IcuText.h"
+#include "Platform/Base/Values/SystemTimeZone.h"
 
 #include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <QLocale>
-#include <QTimeZone>
+#include <unicode/calendar.h>
 #include <unicode/ucal.h>
 #include <unicode/udat.h>
 
@@ -73,11 +74,38 @@ struct CloseFormat {
 };
 using Format = std::unique_ptr<UDateFormat, CloseFormat>;
 
-Format openFormat(const QString& locale, const QString& zone, const QString& pattern)
+Format openFormat(const QByteArray& locale, void** calendar, UDateFormatStyle time,
+    UDateFormatStyle date, const QString& pattern = {})
 {
     UErrorCode status = U_ZERO_ERROR;
-    return Format(udat_open(UDAT_PATTERN, UDAT_PATTERN, locale.toLatin1().constData(),
-        icuCharacters(zone), icuLength(zone), icuCharacters(pattern), icuLength(pattern), &status));
+    Format format(udat_open(time, date, locale.constData(), nullptr, 0, icuCharacters(pattern),
+        icuLength(pattern), &status));
+    // It brings the time zone.
+    udat_setCalendar(format.get(), calendar);
+    return format;
+}
+
+QString written(const Format& format, double time)
+{
+    return icuText([&](UChar* buffer, int32_t size, UErrorCode* status) {
+        return udat_format(format.get(), inMilliseconds(time), buffer, size, nullptr, status);
+    });
+}
+
+/// The program's language, and the region whose formats the user has chosen for dates.
+QByteArray localeForDates()
+{
+    const QLocale program;
+    if (program.language() == QLocale::C)
+        return "en_US";
+    const QLocale formats(
+        qEnvironmentVariableIsEmpty("LC_ALL") ? qEnvironmentVariable("LC_TIME") : QString());
+    if (formats.language() == QLocale::C || formats.territory() == program.territory())
+        return program.name().toLatin1();
+    // The year stays as it is, also where others are in use.
+    const auto language = program.name().section('_', 0, 0);
+    return (language + '_' + QLocale::territoryToCode(formats.territory()) + "@calendar=gregorian")
+        .toLatin1();
 }
 
 }
@@ -85,14 +113,12 @@ Format openFormat(const QString& locale, const QString& zone, const QString& pat
 void UserCalendar::Close::operator()(void** calendar) const { ucal_close(calendar); }
 
 UserCalendar::UserCalendar()
-    : m_locale(QLocale().name())
-    , m_zone(QString::fromLatin1(QTimeZone::systemTimeZoneId()))
+    : m_locale(localeForDates())
 {
-    if (m_locale == "C")
-        m_locale = "en_US";
     UErrorCode status = U_ZERO_ERROR;
-    m_calendar.reset(ucal_open(icuCharacters(m_zone), icuLength(m_zone),
-        m_locale.toLatin1().constData(), UCAL_DEFAULT, &status));
+    m_calendar.reset(ucal_open(nullptr, 0, m_locale.constData(), UCAL_DEFAULT, &status));
+    // The functions in C take objects of the classes in C++.
+    reinterpret_cast<icu::Calendar*>(m_calendar.get())->adoptTimeZone(new SystemTimeZone);
     // Where midnight comes twice, the day begins with the first one.
     ucal_setAttribute(m_calendar.get(), UCAL_REPEATED_WALL_TIME, UCAL_WALLTIME_FIRST);
 }
@@ -107,15 +133,19 @@ bool UserCalendar::canHold(double time) { return std::abs(time) <= 8.64e12; }
 
 QString UserCalendar::text(double time, const QString& pattern) const
 {
-    const auto format = openFormat(m_locale, m_zone, pattern);
-    return icuText([&](UChar* buffer, int32_t size, UErrorCode* status) {
-        return udat_format(format.get(), inMilliseconds(time), buffer, size, nullptr, status);
-    });
+    return written(
+        openFormat(m_locale, m_calendar.get(), UDAT_PATTERN, UDAT_PATTERN, pattern), time);
+}
+
+QString UserCalendar::text(double time, Precision precision) const
+{
+    const auto style = precision == Precision::Minutes ? UDAT_SHORT : UDAT_MEDIUM;
+    return written(openFormat(m_locale, m_calendar.get(), style, UDAT_MEDIUM), time);
 }
 
 std::optional<double> UserCalendar::parse(const QString& text, const QString& pattern) const
 {
-    const auto format = openFormat(m_locale, m_zone, pattern);
+    const auto format = openFormat(m_locale, m_calendar.get(), UDAT_PATTERN, UDAT_PATTERN, pattern);
     udat_setLenient(format.get(), false);
     UErrorCode status = U_ZERO_ERROR;
     for (const auto tolerance : { UDAT_PARSE_ALLOW_WHITESPACE, UDAT_PARSE_ALLOW_NUMERIC,

@@ -4,12 +4,14 @@
 #include <optional>
 #include <QString>
 
-/// Dates as the user counts them: with the locale, the calendar and the time zone that are set when
-/// the object is made. A time is in seconds since 1970, and must be one that a calendar can hold.
+/// Dates as the user counts them: with the language, the formats, the calendar and the time zone
+/// that are set when the object is made. A time is in seconds since 1970, and must be one that a
+/// calendar can hold.
 class UserCalendar {
 public:
     enum class Unit { Year, Month, Week, Day, Hour, Minute, Second };
     enum class Field { Year, Month, Day, Hour, Minute, Second, Weekday, DayOfYear };
+    enum class Precision { Minutes, Seconds };
 
     UserCalendar();
 
@@ -18,6 +20,8 @@ public:
 
     /// By the patterns of Unicode, such as "yyyy-MM-dd".
     QString text(double time, const QString& pattern) const;
+    /// Date and time in the words of the language: "Mar 4, 2026, 5:05 PM".
+    QString text(double time, Precision precision) const;
     /// Strict. What the pattern doesn't name comes from the beginning of the year 2000.
     std::optional<double> parse(const QString& text, const QString& pattern) const;
 
@@ -35,8 +39,7 @@ private:
         void operator()(void** calendar) const;
     };
 
-    QString m_locale;
-    QString m_zone;
+    QByteArray m_locale;
     /// ICU's calendar. It carries the time of the last question.
     std::unique_ptr<void*, Close> m_calendar;
 };

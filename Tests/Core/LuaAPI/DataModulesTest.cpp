@@ -144,6 +144,18 @@ private Q_SLOTS:
         QCOMPARE(result, "[\"2026-09-06 01:00:00\",true,true,\"2026-09-06 23:59:59\"]");
     }
 
+    /// The library for dates doesn't know yet that summer time has been abolished there.
+    void timeZonesFollowTheSystem()
+    {
+        qputenv("TZ", "America/Mexico_City");
+        const auto result = m_sandbox->result("local d, july = app.date, 1784116800\n"
+                                              "return { d.format(july), d.parse(d.format(july)) }");
+        const auto july = QDateTime::fromSecsSinceEpoch(1784116800);
+        const auto expected = july.toString("'[\"'yyyy-MM-dd HH:mm:ss'\",1784116800]'");
+        qputenv("TZ", "Europe/Berlin");
+        QCOMPARE(result, expected);
+    }
+
     void aSearchThatNeverEndsIsGivenUp()
     {
         const auto usual = std::exchange(RegularExpression::timeLimit, 100);

@@ -33,6 +33,11 @@ private Q_SLOTS:
         QCOMPARE(dateText(date), "2026年3月4日 17:05");
         QLocale::setDefault(QLocale("en_US"));
         QVERIFY2(dateText(date).startsWith("Mar 4, 2026, 5:05"), qUtf8Printable(dateText(date)));
+        // Many Europeans use English, and their own formats.
+        qunsetenv("LC_ALL");
+        qputenv("LC_TIME", "de_DE.UTF-8");
+        QCOMPARE(dateText(date), "4 Mar 2026, 17:05");
+        qunsetenv("LC_TIME");
         // Travellers don't start the program anew.
         qputenv("TZ", "Asia/Tokyo");
         const auto inTokyo = dateText(QDateTime(date.date(), date.time(), Qt::UTC));
