@@ -124,6 +124,14 @@ qint64 pluginsSubmenu(SQLite::Database& database)
         database, MenuLocation::context, storedTitle(MenuGroup::plugins), MenuGroup::plugins);
 }
 
+/// Whether items lead to this folder or into it.
+bool isInUse(SQLite::Database& database, const QString& folder)
+{
+    return folder.startsWith("~/")
+        && Sql::firstValue<int>(Sql::statement(database,
+            "SELECT 1 FROM menu_items WHERE instr(target_path || '/', ? || '/') = 1", folder));
+}
+
 /// With what users have put into such a folder, on a computer with another language.
 void followStandardFolder(SQLite::Database& database, const QString& old, const QString& place)
 {
@@ -132,8 +140,8 @@ void followStandardFolder(SQLite::Database& database, const QString& old, const 
     if (isGone)
         Sql::execute(database,
             "UPDATE menu_items SET target_path = ? || substr(target_path, length(?) + 1) "
-            "WHERE substr(target_path || '/', 1, length(?) + 1) = ? || '/'",
-            place, old, old, old);
+            "WHERE instr(target_path || '/', ? || '/') = 1",
+            place, old, old);
 }
 
 }
@@ -148,15 +156,21 @@ void FactoryMenus::updateStandardFolders(SQLite::Database& database)
         const auto place = abbreviatingWithTilde(standardFolder(*folder));
         if (place == menuTemplate->targetPath)
             continue;
+        // The home folder stands for one that the user doesn't have: nothing should move there. By
+        // the old name the items are found when there is such a folder again, or on another
+        // computer.
+        const auto old = menuTemplate->targetPath.value_or(QString());
+        const bool isSwitchedOff = place == "~";
+        if (isSwitchedOff && isInUse(database, old))
+            continue;
         Sql::execute(database, "UPDATE menu_templates SET target_path = ? WHERE id = ?", place,
             menuTemplate->id);
-        // The home folder stands for one that the user doesn't have: nothing should move there.
-        if (place == "~")
+        if (isSwitchedOff)
             continue;
         Sql::execute(database,
             "UPDATE menu_items SET target_path = ? WHERE template_id = ? AND target_path = ?",
-            place, menuTemplate->id, menuTemplate->targetPath);
-        followStandardFolder(database, menuTemplate->targetPath.value_or(QString()), place);
+            place, menuTemplate->id, old);
+        followStandardFolder(database, old, place);
     }
 }
 

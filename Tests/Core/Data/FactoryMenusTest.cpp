@@ -161,10 +161,17 @@ private Q_SLOTS:
                 Bundle::main().resource("Tevolta.db").value(), onlyEmacs);
             return itemTitled(MenuManager(database), "复制到下载").targetPath;
         };
+        const auto nameFolder = [&](const QByteArray& name) {
+            Files::replaceContents(container.path("home/.config/user-dirs.dirs"),
+                "XDG_DOWNLOAD_DIR=\"$HOME/" + name + "\"\n");
+        };
         QCOMPARE(downloads(), "~/下载");
-        Files::move(container.path("home/下载"), container.path("home/Downloads"));
-        Files::replaceContents(container.path("home/.config/user-dirs.dirs"),
-            "XDG_DOWNLOAD_DIR=\"$HOME/Downloads\"\n");
+        Files::remove(container.path("home/下载"));
+        // At the next login the desktop takes it for switched off.
+        nameFolder("");
+        QCOMPARE(downloads(), "~/下载");
+        Files::makeFolder(container.path("home/Downloads"));
+        nameFolder("Downloads");
         QCOMPARE(downloads(), "~/Downloads");
     }
 
