@@ -19,7 +19,7 @@ icu::UnicodeString nameOf(const QTimeZone& zone)
 
 SystemTimeZone::SystemTimeZone(const QTimeZone& zone)
     : SimpleTimeZone(0, nameOf(zone))
-    , m_zone(zone.isValid() ? zone : QTimeZone::utc())
+    , m_zone(zone)
     , m_ownRules(dynamic_cast<icu::BasicTimeZone*>(createTimeZone(nameOf(zone))))
 {
 }
@@ -28,7 +28,12 @@ SystemTimeZone* SystemTimeZone::clone() const { return new SystemTimeZone(*this)
 
 QTimeZone::OffsetData SystemTimeZone::offsets(UDate time) const
 {
-    return m_zone.offsetData(QDateTime::fromMSecsSinceEpoch(qint64(time), Qt::UTC));
+    const auto date = QDateTime::fromMSecsSinceEpoch(qint64(time), Qt::UTC);
+    if (m_zone.isValid())
+        return m_zone.offsetData(date);
+    // TZ may name a file instead, which only the C library reads.
+    const int offset = date.toLocalTime().offsetFromUtc();
+    return { .offsetFromUtc = offset, .standardTimeOffset = offset, .daylightTimeOffset = 0 };
 }
 
 void SystemTimeZone::getOffset(

@@ -39,9 +39,11 @@ private Q_SLOTS:
         QCOMPARE(dateText(date), "4 Mar 2026, 17:05");
         qunsetenv("LC_TIME");
         // Travellers don't start the program anew.
-        qputenv("TZ", "Asia/Tokyo");
-        const auto inTokyo = dateText(QDateTime(date.date(), date.time(), Qt::UTC));
-        QVERIFY2(inTokyo.startsWith("Mar 5, 2026, 2:05"), qUtf8Printable(inTokyo));
+        for (const auto* zone : { "Asia/Tokyo", ":/usr/share/zoneinfo/Asia/Tokyo" }) {
+            qputenv("TZ", zone);
+            const auto inTokyo = dateText(QDateTime(date.date(), date.time(), Qt::UTC));
+            QVERIFY2(inTokyo.startsWith("Mar 5, 2026, 2:05"), qUtf8Printable(inTokyo));
+        }
     }
 };
 
