@@ -76,11 +76,13 @@ void PluginManager::settle(const QString& hiddenName)
     const auto direction = match.captured(2) == "in" ? OnTheWay::In : OnTheWay::Out;
     const auto installed = getPlugin(id);
     const bool isOfInstalled = installed && hiddenPath(*installed, direction) == path;
+    // A new database doesn't know those yet that were installed again since.
+    const bool isGone = !installed && !Files::isTaken(pluginsDirectory + '/' + id);
 
     if (match.hasCaptured(3))
         PluginFolder::discard(path);
     else if (direction == OnTheWay::Out)
-        finishRemoval(id, path, isOfInstalled || !installed);
+        finishRemoval(id, path, isOfInstalled || isGone);
     else if (isOfInstalled)
         FolderReplacement::finish(replacementPaths(*installed));
     else

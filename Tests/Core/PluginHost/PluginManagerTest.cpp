@@ -217,6 +217,17 @@ private Q_SLOTS:
         QVERIFY(isWhole(1));
     }
 
+    /// A folder that couldn't be deleted reminds each start of the removal.
+    void aNewDatabaseKeepsTheDataOfPluginsThatAreBack()
+    {
+        Files::copy(PluginSource().folder(), place());
+        PluginSettings(toolId).setValue("value", "key");
+        Files::makeFolder(place('.' + toolId + ".out-1"));
+        inBackground([&] { m_plugins.syncWithFilesystem(); });
+        QVERIFY(m_plugins.getPlugin(toolId));
+        QCOMPARE(PluginSettings(toolId).value("key"), Value("value"));
+    }
+
     void aSignedPluginKeepsItsSettingsFile()
     {
         PluginSource source;
