@@ -148,8 +148,10 @@ void followStandardFolder(SQLite::Database& database, const QString& old, const 
 
 void FactoryMenus::updateStandardFolders(SQLite::Database& database)
 {
+    // One that lies in another comes first, which would take it along.
     for (const auto& menuTemplate : Sql::records<MenuTemplate>(SQLite::Statement(database,
-             "SELECT * FROM menu_templates WHERE builtin = 1 AND identifier IS NOT NULL"))) {
+             "SELECT * FROM menu_templates WHERE builtin = 1 AND identifier IS NOT NULL "
+             "ORDER BY length(target_path) DESC"))) {
         const auto folder = standardFolderOfTemplate(*menuTemplate->identifier);
         if (!folder)
             continue;

@@ -161,18 +161,20 @@ private Q_SLOTS:
                 Bundle::main().resource("Tevolta.db").value(), onlyEmacs);
             return itemTitled(MenuManager(database), "复制到下载").targetPath;
         };
-        const auto nameFolder = [&](const QByteArray& name) {
+        const auto nameFolders = [&](const QByteArray& desktop, const QByteArray& downloads) {
             Files::replaceContents(container.path("home/.config/user-dirs.dirs"),
-                "XDG_DOWNLOAD_DIR=\"$HOME/" + name + "\"\n");
+                "XDG_DESKTOP_DIR=\"$HOME/" + desktop + "\"\nXDG_DOWNLOAD_DIR=\"$HOME/" + downloads
+                    + "\"\n");
         };
         QCOMPARE(downloads(), "~/下载");
         Files::remove(container.path("home/下载"));
         // At the next login the desktop takes it for switched off.
-        nameFolder("");
+        nameFolders("桌面", "");
         QCOMPARE(downloads(), "~/下载");
-        Files::makeFolder(container.path("home/Downloads"));
-        nameFolder("Downloads");
-        QCOMPARE(downloads(), "~/Downloads");
+        nameFolders("Desktop", "Desktop/Downloads");
+        QCOMPARE(downloads(), "~/Desktop/Downloads");
+        nameFolders("桌面", "下载");
+        QCOMPARE(downloads(), "~/下载");
     }
 
     /// Somebody's videos lie on one, and did so under another name.
