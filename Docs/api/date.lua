@@ -161,7 +161,7 @@ function app.date.diff(timestamp1, timestamp2, unit) end
 ---app.date.format(app.date.startOf(app.date.now(), "day"), "HH:mm") --> "00:00"
 ---```
 ---@param timestamp number
----@param unit app.date.Unit a week begins as the person's language has it
+---@param unit app.date.Unit a week begins as in the country whose formats the person uses
 ---@return number? timestamp
 ---@return Failure? failure
 function app.date.startOf(timestamp, unit) end
