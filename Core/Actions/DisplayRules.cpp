@@ -85,7 +85,9 @@ bool hasExecuteBit(const QString& path)
     auto item = Files::attributes(path);
     if (item && item->type == FileAttributes::Type::Link)
         item = Files::attributes(behindLinks(path));
-    return item && (item->permissions & executable) != 0;
+    // One that leads nowhere is still a link, and these have all rights.
+    return item && item->type != FileAttributes::Type::Link
+        && (item->permissions & executable) != 0;
 }
 
 bool matches(const QStringList& paths, const Rule& rule)

@@ -259,8 +259,11 @@ protected:
         auto places = sidebarUrls();
         places.removeIf([this](const QUrl& place) { return m_disks.contains(place); });
         setSidebarUrls(places);
-        if (result == Accepted)
-            lastFolder() = QFileInfo(chosenPaths().value(0)).path();
+        if (result == Accepted) {
+            const auto chosen = chosenPaths().value(0);
+            // Beside the home folder lie those of other people.
+            lastFolder() = chosen == QDir::homePath() ? chosen : QFileInfo(chosen).path();
+        }
         QFileDialog::done(result);
     }
 

@@ -26,6 +26,7 @@ private Q_SLOTS:
         }
         QFile(m_folder.filePath("run.sh")).setPermissions(QFile::ReadOwner | QFile::ExeOwner);
         Files::createFile(m_folder.filePath(oldName), {}, 0755);
+        QVERIFY(QFile::link("nowhere", m_folder.filePath("lost")));
         QVERIFY(QDir(m_folder.path()).mkdir("Project.xcodeproj"));
         QVERIFY(QDir(m_folder.path()).mkdir("Plain"));
     }
@@ -66,6 +67,7 @@ private Q_SLOTS:
         QTest::newRow("execute bit") << QByteArray("files executable") << QByteArray("run.sh") << true;
         QTest::newRow("execute bit, and a name that isn't UTF-8") << QByteArray("files executable") << pathBytes(oldName) << true;
         QTest::newRow("no execute bit") << QByteArray("files executable") << QByteArray("README") << false;
+        QTest::newRow("a link that leads nowhere") << QByteArray("files executable") << QByteArray("lost") << false;
         QTest::newRow("enough files") << QByteArray("files min:2") << QByteArray("README run.sh") << true;
         QTest::newRow("too few files") << QByteArray("files min:2") << QByteArray("README Plain") << false;
         QTest::newRow("too many files") << QByteArray("files max:1") << QByteArray("README run.sh") << false;
