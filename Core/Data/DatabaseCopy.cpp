@@ -1,6 +1,5 @@
 #include "Core/Data/DatabaseCopy.h"
 
-#include "Platform/Base/AppError.h"
 #include "Platform/Base/Files/Files.h"
 
 #include <sqlite3.h>
@@ -20,7 +19,7 @@ void copyDatabase(SQLite::Database& source, const QString& destination)
         {
             SQLite::Backup backup(copy, source);
             if (backup.executeStep() != SQLITE_DONE)
-                throw AppError("AppDatabase", -1, "Database is busy");
+                throw SQLite::Exception("Database is busy", SQLITE_BUSY);
         }
         // One file is then the whole database.
         copy.exec("PRAGMA journal_mode = DELETE");

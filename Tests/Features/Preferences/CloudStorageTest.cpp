@@ -1540,13 +1540,18 @@ return Tool
             SQLite::OPEN_READWRITE | SQLite::OPEN_CREATE);
         notes.exec("PRAGMA journal_mode = " + mode.toStdString());
         notes.exec("CREATE TABLE notes (text); INSERT INTO notes VALUES ('kept')");
+        // So much that a part of it is in the file before the end.
+        notes.exec("PRAGMA cache_size = 10; BEGIN; UPDATE notes SET text = 'half'");
+        for (int row = 0; row < 100; ++row)
+            notes.exec("INSERT INTO notes VALUES (zeroblob(10000))");
         QCOMPARE(backup(), "");
         QVERIFY(!m_storage.hasChanges());
 
         const auto copies = documents() + "/PluginData/" + QFileInfo(folder.path()).fileName();
         QCOMPARE(Files::list(copies), QStringList("notes.db"));
         SQLite::Database copy((copies + "/notes.db").toStdString());
-        QCOMPARE(copy.execAndGet("SELECT text FROM notes").getString(), std::string("kept"));
+        QCOMPARE(copy.execAndGet("SELECT group_concat(text) FROM notes").getString(),
+            std::string("kept"));
     }
 
     void incompleteBackups_data()
