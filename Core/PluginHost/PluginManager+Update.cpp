@@ -130,9 +130,11 @@ bool PluginManager::uninstall(const QString& id, Uninstallation when)
 
 void PluginManager::remove(const Plugin& plugin)
 {
-    // When the id in a manifest was changed, two plugins have the same folder.
-    const bool hasFolder
-        = Files::isTaken(plugin.installPath) && !hasOtherPluginAt(plugin.installPath, plugin.id);
+    // In a copied home folder it may still be the one in the old home. When the id in a manifest
+    // was changed, two plugins have the same folder.
+    const bool isOurs = plugin.installPath.startsWith(pluginsDirectory + '/');
+    const bool hasFolder = isOurs && Files::isTaken(plugin.installPath)
+        && !hasOtherPluginAt(plugin.installPath, plugin.id);
     const auto hidden = hiddenPath(plugin, OnTheWay::Out);
     if (hasFolder)
         Files::move(plugin.installPath, hidden);
@@ -149,7 +151,8 @@ void PluginManager::remove(const Plugin& plugin)
     }
     if (hasFolder)
         Log::info("[PluginManager] Removed plugin directory: ", plugin.id);
-    PluginFolder::discard(backupPath(plugin));
+    if (isOurs)
+        PluginFolder::discard(backupPath(plugin));
     deleteData(plugin.id);
     // To the last, as it reminds the next start of the rest.
     PluginFolder::discard(hidden);

@@ -194,6 +194,20 @@ private Q_SLOTS:
         }
     }
 
+    /// The copy of the home folder may lack the plugin.
+    void removalLeavesTheOldHomeAlone()
+    {
+        const auto former = m_container.path("old home");
+        inBackground([&] {
+            m_plugins.installPlugin(PluginSource().folder());
+            Files::move(place(), former);
+            execute(("UPDATE plugins SET install_path = '" + former.toStdString() + "'").c_str());
+            m_plugins.uninstallPlugin(toolId);
+        });
+        QVERIFY(m_plugins.getInstalledPlugins().isEmpty());
+        QVERIFY(Files::exists(former + "/main.lua"));
+    }
+
     /// Its disk may be away.
     void pluginsOutliveTheirLostFolder()
     {
