@@ -218,6 +218,8 @@ void FormDialogController::show(
     m_onSubmitCallback = std::move(onSubmit);
     m_onCancelCallback = std::move(onCancel);
     DesktopWindows::openPanel(*m_panel, parent);
+    // Marks the field that has the keys, as Tab does it.
+    m_panel->setAttribute(Qt::WA_KeyboardFocusChange, !m_controls.isEmpty());
     MainQueue::post([weak = weak_from_this(), onLoad = std::move(onLoad)] {
         if (const auto form = weak.lock(); form && onLoad)
             onLoad(*form);

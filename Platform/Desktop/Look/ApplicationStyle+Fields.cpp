@@ -55,7 +55,8 @@ void ApplicationStyle::drawComboBox(
             box(painter, option.rect, tint(option, 0.1), Qt::NoPen);
         else if (isHovered(option))
             box(painter, option.rect, tint(option, 0.05), Qt::NoPen);
-        if (showsFocus(option))
+        // Typed letters change the choice, as in a field.
+        if (option.state & State_HasFocus)
             box(painter, option.rect, Qt::NoBrush, QPen(option.palette.highlight(), 2));
     }
     const auto arrow = subControlRect(CC_ComboBox, &option, SC_ComboBoxArrow, widget);

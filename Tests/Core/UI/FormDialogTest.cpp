@@ -566,6 +566,20 @@ private Q_SLOTS:
         QCOMPARE(form->collectValues(), onlyValue(R"("typed")"));
     }
 
+    /// What is typed changes the choice of a list.
+    void theFieldThatHasTheKeysIsMarked()
+    {
+        const auto form = makeForm(
+            R"([{"type": "select", "id": "id", "label": "Field", "options": ["Anna", "Dora"]}])");
+        form->showNonBlocking();
+        QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
+        auto* list = control(form);
+        QVERIFY(list->hasFocus());
+        const auto marked = list->grab().toImage();
+        list->clearFocus();
+        QVERIFY(list->grab().toImage() != marked);
+    }
+
     void returnPressesOkWithoutFieldsToo()
     {
         const auto form = makeForm(R"([{"type": "label", "text": "Ready?"}])");
