@@ -148,6 +148,7 @@ void followStandardFolder(SQLite::Database& database, const QString& old, const 
 
 void FactoryMenus::updateStandardFolders(SQLite::Database& database)
 {
+    QList<std::pair<QString, QString>> changes;
     // One that lies in another comes first, which would take it along.
     for (const auto& menuTemplate : Sql::records<MenuTemplate>(SQLite::Statement(database,
              "SELECT * FROM menu_templates WHERE builtin = 1 AND identifier IS NOT NULL "
@@ -172,8 +173,11 @@ void FactoryMenus::updateStandardFolders(SQLite::Database& database)
         Sql::execute(database,
             "UPDATE menu_items SET target_path = ? WHERE template_id = ? AND target_path = ?",
             place, menuTemplate->id, old);
-        followStandardFolder(database, old, place);
+        changes.append({ old, place });
     }
+    // Two of them may have been the same folder: each takes its own items before the others follow.
+    for (const auto& [old, place] : changes)
+        followStandardFolder(database, old, place);
 }
 
 void FactoryMenus::buildOnFirstUse(

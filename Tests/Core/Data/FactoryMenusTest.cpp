@@ -173,6 +173,8 @@ private Q_SLOTS:
         QCOMPARE(downloads(), "~/下载");
         nameFolders("Desktop", "Desktop/Downloads");
         QCOMPARE(downloads(), "~/Desktop/Downloads");
+        nameFolders("Desktop", "Desktop");
+        QCOMPARE(downloads(), "~/Desktop");
         nameFolders("桌面", "下载");
         QCOMPARE(downloads(), "~/下载");
     }
