@@ -102,9 +102,12 @@ QByteArray localeForDates()
         qEnvironmentVariableIsEmpty("LC_ALL") ? qEnvironmentVariable("LC_TIME") : QString());
     if (formats.language() == QLocale::C || formats.territory() == program.territory())
         return program.name().toLatin1();
-    // The year stays as it is, also where others are in use.
-    const auto language = program.name().section('_', 0, 0);
-    return (language + '_' + QLocale::territoryToCode(formats.territory()) + "@calendar=gregorian")
+    // Without its script, Chinese would be traditional in most countries. The year stays as it is,
+    // also where others are in use.
+    return QStringList { QLocale::languageToCode(program.language()),
+        QLocale::scriptToCode(program.script()),
+        QLocale::territoryToCode(formats.territory()) + "@calendar=gregorian" }
+        .join('_')
         .toLatin1();
 }
 

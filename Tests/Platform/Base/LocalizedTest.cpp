@@ -1,5 +1,6 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/DateText.h"
+#include "Platform/Base/Values/UserCalendar.h"
 
 #include <QTest>
 
@@ -37,6 +38,10 @@ private Q_SLOTS:
         qunsetenv("LC_ALL");
         qputenv("LC_TIME", "de_DE.UTF-8");
         QCOMPARE(dateText(date), "4 Mar 2026, 17:05");
+        qputenv("LC_TIME", "en_GB.UTF-8");
+        QLocale::setDefault(QLocale("zh_CN"));
+        QCOMPARE(UserCalendar().text(0, "EEE"), "周四");
+        QLocale::setDefault(QLocale("en_US"));
         qunsetenv("LC_TIME");
         // Travellers don't start the program anew.
         for (const auto* zone : { "Asia/Tokyo", ":/usr/share/zoneinfo/Asia/Tokyo" }) {
