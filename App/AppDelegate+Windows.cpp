@@ -6,6 +6,8 @@
 #include "Features/About/AboutView.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Panel/StatusIcon.h"
 #include "Platform/Desktop/Windows/EscapeKey.h"
 
@@ -18,7 +20,14 @@ void AppDelegate::showMainWindow()
 {
     if (!m_hasEnteredMainUI)
         return;
-    mainWindowController().showWindow();
+    try {
+        mainWindowController().showWindow();
+    } catch (const std::exception& error) {
+        // The menu in the file manager may well work without it.
+        Log::error("[AppDelegate] The main window can't be opened: ", error);
+        Alert::tell(nullptr, localized("窗口无法打开"), errorText(error), Alert::Style::Critical);
+        return;
+    }
     activate(mainWindowController().window());
     RemoteProgress::shared().bringBack();
 }
