@@ -71,11 +71,12 @@ void AppDelegate::enterMainWindowController()
         setStatusBarIconVisible(true);
 
     if (m_arguments.contains(RestartOffer::withoutKeysArgument)) {
-        auto& window = mainWindowController().window();
-        window.setAttribute(Qt::WA_ShowWithoutActivating);
-        mainWindowController().showWindow();
-        // Xfce's window manager would put it in front all the same.
-        window.lower();
+        openMainWindow([](MainWindowController& controller) {
+            controller.window().setAttribute(Qt::WA_ShowWithoutActivating);
+            controller.showWindow();
+            // Xfce's window manager would put it in front all the same.
+            controller.window().lower();
+        });
     } else if (!hasEvent && !isBackgroundStart(m_arguments)) {
         Log::info("[AppDelegate] Manual launch detected, showing main window");
         showMainWindow();

@@ -20,25 +20,33 @@ void AppDelegate::showMainWindow()
 {
     if (!m_hasEnteredMainUI)
         return;
-    try {
-        mainWindowController().showWindow();
-    } catch (const std::exception& error) {
-        // The menu in the file manager may well work without it.
-        Log::error("[AppDelegate] The main window can't be opened: ", error);
-        Alert::tell(nullptr, localized("窗口无法打开"), errorText(error), Alert::Style::Critical);
-        return;
-    }
-    activate(mainWindowController().window());
-    RemoteProgress::shared().bringBack();
+    openMainWindow([this](MainWindowController& controller) {
+        controller.showWindow();
+        activate(controller.window());
+        RemoteProgress::shared().bringBack();
+    });
 }
 
 void AppDelegate::showPluginManagerWindow(const std::optional<QString>& pluginId)
 {
     if (!m_hasEnteredMainUI)
         return;
-    mainWindowController().showWindow();
-    mainWindowController().showPluginManager(pluginId);
-    activate(mainWindowController().window());
+    openMainWindow([this, &pluginId](MainWindowController& controller) {
+        controller.showWindow();
+        controller.showPluginManager(pluginId);
+        activate(controller.window());
+    });
+}
+
+void AppDelegate::openMainWindow(const std::function<void(MainWindowController&)>& open)
+{
+    try {
+        open(mainWindowController());
+    } catch (const std::exception& error) {
+        // The menu in the file manager may well work without it.
+        Log::error("[AppDelegate] The main window can't be opened: ", error);
+        Alert::tell(nullptr, localized("窗口无法打开"), errorText(error), Alert::Style::Critical);
+    }
 }
 
 void AppDelegate::showPreferencesWindow()

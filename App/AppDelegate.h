@@ -66,6 +66,8 @@ public:
     void replayOnboarding();
     /// Made on first use, kept until the program ends.
     MainWindowController& mainWindowController();
+    /// Tells the user when it fails: further starts would fail the same way, and show nothing.
+    void openMainWindow(const std::function<void(MainWindowController&)>& open);
     PreferencesWindowController& preferencesWindowController();
     const WindowRules& windowRules() const { return m_windowRules; }
 
