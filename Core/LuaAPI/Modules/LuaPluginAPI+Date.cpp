@@ -117,14 +117,24 @@ LuaResult parse(LuaPluginAPI&, const LuaArguments& arguments)
         : LuaResult::failure("Failed to parse date '" + text + "' with pattern '" + pattern + "'");
 }
 
+/// Whole numbers that were calculated often aren't quite whole: in Lua 4.1 * 60 is less than 246.
+double withoutRoundingError(double number)
+{
+    const double whole = std::round(number);
+    return std::abs(number - whole) < 1e-6 ? whole : number;
+}
+
 LuaResult add(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto [time, count, unitName]
-        = arguments.all<double, qint64, QString>("Missing timestamp, value or unit argument");
+    const auto complaint = QStringLiteral("Missing timestamp, value or unit argument");
+    const auto [time, number, unitName] = arguments.all<double, double, QString>(complaint);
+    const auto count = Value(withoutRoundingError(number)).wholeNumber();
+    if (!count)
+        throw AppError("Date", 1, complaint + ": the value has a fraction");
     const auto* row = unitNamed(unitName);
     if (!row)
         failForUnit(unitName);
-    return required(UserCalendar().adding(inCalendar(time), count, row->unit));
+    return required(UserCalendar().adding(inCalendar(time), *count, row->unit));
 }
 
 LuaResult diff(LuaPluginAPI&, const LuaArguments& arguments)

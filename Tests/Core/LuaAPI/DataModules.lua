@@ -105,8 +105,8 @@ local january = d.parse("2024-01-31 08:00:00")
 local function at(time) return time and d.format(time) end
 return { at(d.add(january, 1, "Month")), at(d.add(january, -2, "weeks")), at(d.add(january, 3e9, "seconds")),
     d.add(january, 1, "fortnight") == nil, d.diff(0, 90, "minutes"), d.diff(90, 0), d.diff(0, 31557600, "years"),
-    (select(2, d.add(january, 1.5, "day")).message) }
---> ["2024-02-29 08:00:00","2024-01-17 08:00:00","2119-02-24 13:20:00",true,1.5,-90,1,"Missing timestamp, value or unit argument"]
+    (select(2, d.add(january, 1.5, "day")).message), d.add(0, 4.1 * 60, "minutes") }
+--> ["2024-02-29 08:00:00","2024-01-17 08:00:00","2119-02-24 13:20:00",true,1.5,-90,1,"Missing timestamp, value or unit argument: the value has a fraction",14760]
 
 ---- the enclosing unit
 local d = app.date
