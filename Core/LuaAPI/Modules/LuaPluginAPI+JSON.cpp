@@ -3,6 +3,7 @@
 #include "Core/LuaAPI/TextForm.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Outcome.h"
 #include "Platform/Base/Values/Json.h"
 
 namespace {
@@ -17,23 +18,21 @@ LuaResult parsed(const QString& text)
     }
 }
 
-/// Nothing for what JSON can't hold, and for nil.
-std::optional<QString> jsonOf(const Value& value, bool isPretty)
+/// Fails for what JSON can't hold, and for nil.
+Outcome<QString> jsonOf(const Value& value, bool isPretty)
 {
-    if (value.isNull())
-        return std::nullopt;
-    try {
+    return Outcome<QString>::of([&] {
+        if (value.isNull())
+            throw AppError("LuaPluginAPI", 1, "There is no value");
         return Json::text(
             withTextKeys(value), isPretty ? Json::Layout::Indented : Json::Layout::Compact);
-    } catch (const AppError&) {
-        return std::nullopt;
-    }
+    });
 }
 
-LuaResult notSerializable()
+LuaResult notSerializable(const QString& reason)
 {
-    Log::error("[LuaPluginAPI] Invalid JSON object");
-    return LuaResult::failure("Invalid JSON object: cannot serialize",
+    Log::error("[LuaPluginAPI] Invalid JSON object: ", reason);
+    return LuaResult::failure("Invalid JSON object: cannot serialize. " + reason,
         LuaErrorCode::OperationFailed, /*failureValue*/ Value());
 }
 
@@ -47,8 +46,8 @@ LuaResult stringify(LuaPluginAPI&, const LuaArguments& arguments)
 {
     if (arguments.count() == 0)
         return LuaResult::failure("Missing data argument");
-    const auto json = jsonOf(arguments.value(0), arguments.boolean(1).value_or(false));
-    return json ? LuaResult(*json) : notSerializable();
+    const auto json = jsonOf(arguments.valueUnlessFailed(0), arguments.boolean(1).value_or(false));
+    return json ? LuaResult(json.value()) : notSerializable(json.errorText());
 }
 
 LuaResult readFile(LuaPluginAPI&, const LuaArguments& arguments)
@@ -68,10 +67,10 @@ LuaResult writeFile(LuaPluginAPI&, const LuaArguments& arguments)
     const auto path = arguments.text(0);
     if (!path || arguments.count() < 2)
         return LuaResult::failure("Missing path or data argument");
-    const auto json = jsonOf(arguments.value(1), arguments.boolean(2).value_or(false));
+    const auto json = jsonOf(arguments.valueUnlessFailed(1), arguments.boolean(2).value_or(false));
     if (!json)
-        return notSerializable();
-    Files::writeContents(*path, json->toUtf8());
+        return notSerializable(json.errorText());
+    Files::writeContents(*path, json.value().toUtf8());
     return true;
 }
 

@@ -128,13 +128,13 @@ return result
 local j = app.json
 return { j.stringify({ b = { 1, 2, 3 }, a = "x/y" }), j.stringify({}), j.stringify(0.5), j.parse("[1,null,3]"),
     j.parse('{"a":null}'), (select(2, j.stringify({ 0 / 0 })).message), (select(2, j.stringify(nil)).message),
-    (select(2, j.parse("[1,")).message:sub(1, 22)) }
---> ["{\"a\":\"x\\/y\",\"b\":[1,2,3]}","{}","0.5",{"1":1,"3":3},{},"Invalid JSON object: cannot serialize","Invalid JSON object: cannot serialize","Failed to parse JSON: "]
+    (select(2, j.parse("[1,")).message:sub(1, 22)), (select(2, j.stringify(j.parse("[1,"))).message:sub(1, 22)) }
+--> ["{\"a\":\"x\\/y\",\"b\":[1,2,3]}","{}","0.5",{"1":1,"3":3},{},"Invalid JSON object: cannot serialize. Not possible in JSON: a number that isn't finite","Invalid JSON object: cannot serialize. There is no value","Failed to parse JSON: ","Failed to parse JSON: "]
 
 ---- keys that are no texts
 local j = app.json
 return { j.stringify({ [1] = "a", [true] = "b", [2.5] = "c" }), (select(2, j.stringify({ [1] = "a", ["1"] = "b" })).message) }
---> ["{\"1\":\"a\",\"2.5\":\"c\",\"true\":\"b\"}","Invalid JSON object: cannot serialize"]
+--> ["{\"1\":\"a\",\"2.5\":\"c\",\"true\":\"b\"}","Invalid JSON object: cannot serialize. Two keys of a table are written alike: 1"]
 
 ---- JSON beyond Lua's levels
 return (select(2, app.json.parse(('['):rep(250) .. (']'):rep(250))).message)
