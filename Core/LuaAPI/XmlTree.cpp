@@ -43,7 +43,7 @@ public:
             }
         }
         if (m_reader.hasError())
-            fail(m_reader.errorString());
+            fail("Line " + QString::number(m_reader.lineNumber()) + ": " + m_reader.errorString());
         return m_root;
     }
 

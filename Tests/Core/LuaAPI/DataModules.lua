@@ -170,8 +170,8 @@ return { app.csv.generateFile(folder .. "large.csv", rows), app.file.size(folder
 local x = app.xml
 return { x.parse('<n:a x="1"> one <b/><!-- no -->two<c/> </n:a>'), x.parse("<a><![CDATA[<raw>]]></a>"),
     x.generate({ tag = "r", text = "t<", attributes = { z = 1, b = 'q"' }, children = { { tag = "c" } } }),
-    (select(2, x.parse("<a>")).message:sub(1, 17)), (select(2, x.parse(("<a>"):rep(200))).message) }
---> [{"attributes":{"x":"1"},"children":[{"tag":"b"},{"tag":"c"}],"tag":"n:a","text":"one"},{"tag":"a","text":"<raw>"},"<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<r b=\"q&quot;\" z=\"1\">\n  <c\/>\n  t&lt;\n<\/r>\n","XML parse error: ","XML parse error: nested too deeply"]
+    (select(2, x.parse("<a>\n<b></a>")).message:sub(1, 25)), (select(2, x.parse(("<a>"):rep(200))).message) }
+--> [{"attributes":{"x":"1"},"children":[{"tag":"b"},{"tag":"c"}],"tag":"n:a","text":"one"},{"tag":"a","text":"<raw>"},"<?xml version=\"1.0\" encoding=\"UTF-8\"?>\n<r b=\"q&quot;\" z=\"1\">\n  <c\/>\n  t&lt;\n<\/r>\n","XML parse error: Line 2: ","XML parse error: nested too deeply"]
 
 ---- XML that would lack something
 local x, result = app.xml, {}
