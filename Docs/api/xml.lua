@@ -31,8 +31,8 @@ function app.xml.parseFile(path) end
 
 ---@class app.xml.GenerateItem
 ---@field tag string
----@field attributes? table<string, any>
----@field text? any behind the children
+---@field attributes? table<string, any> `true` becomes `1`, a table JSON
+---@field text? any the same; it stands behind the children
 ---@field children? app.xml.GenerateItem[]
 
 ---Makes a whole document, each element on its own line.
