@@ -8,7 +8,7 @@ app.websocket = {}
 ---@class app.websocket.Options
 ---@field headers? table<string, string|number>
 ---@field onMessage? fun(id: string, data: string, type: "text"|"binary") binary data are Base64
----@field onError? fun(id: string, message: string) the connection couldn't be opened or was lost, **or the other side has closed it**. It is gone then. A server that refuses gives its status, such as `HTTP/1.1 401 Unauthorized`, and one that closes its code and reason, such as `The server closed the connection: 4001 Token expired`
+---@field onError? fun(id: string, message: string) the connection couldn't be opened or was lost, **or the other side has closed it**. It is gone then. When the network goes, that takes two minutes. A server that refuses gives its status, such as `HTTP/1.1 401 Unauthorized`, and one that closes its code and reason, such as `The server closed the connection: 4001 Token expired`
 ---@field onClose? fun(id: string, code: integer, reason: string) only after `close`
 
 ---Opens a connection, and returns at once. What is sent before it is open waits.

@@ -10,11 +10,13 @@
 #include "Platform/Base/Web/WebSocketFrames.h"
 
 #include <algorithm>
+#include <netinet/tcp.h>
 #include <QNetworkProxy>
 #include <QSslSocket>
 #include <QtEndian>
 #include <QThread>
 #include <QTimer>
+#include <sys/socket.h>
 
 namespace {
 
@@ -48,6 +50,20 @@ QNetworkProxy proxyAt(const QUrl& address)
                                                            : QNetworkProxy::HttpProxy;
     return { type, address.host(), quint16(address.port(80)), address.userName(),
         address.password() };
+}
+
+/// Lets the system look whether the other side is still there. Without that nobody who only listens
+/// hears of a network that has gone, as after a laptop's sleep.
+void noticeLoss(const QAbstractSocket& socket)
+{
+    const auto set = [&](int level, int option, int value) {
+        setsockopt(int(socket.socketDescriptor()), level, option, &value, sizeof value);
+    };
+    set(SOL_SOCKET, SO_KEEPALIVE, 1);
+    set(SOL_TCP, TCP_KEEPIDLE, 60);
+    set(SOL_TCP, TCP_KEEPINTVL, 10);
+    // In milliseconds, also for what was sent and never arrives.
+    set(SOL_TCP, TCP_USER_TIMEOUT, 120'000);
 }
 
 /// The question that makes a web socket of the connection.
@@ -141,6 +157,7 @@ public:
         if (const auto proxy = desktopProxy(m_url.toString()))
             m_socket->setProxy(proxyAt(QUrl::fromEncoded(*proxy)));
         const bool isSecure = m_url.scheme() == "wss";
+        connect(m_socket, &QSslSocket::connected, this, [this] { noticeLoss(*m_socket); });
         connect(m_socket, isSecure ? &QSslSocket::encrypted : &QSslSocket::connected, this,
             [this] { m_socket->write(handshake(m_url, m_headers, m_key)); });
         connect(m_socket, &QSslSocket::readyRead, this, &WebSocketConnection::read);

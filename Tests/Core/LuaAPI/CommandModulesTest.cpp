@@ -117,6 +117,7 @@ private Q_SLOTS:
         const auto heard = [&] { return m_sandbox->result("return heard"); };
         QTRY_COMPARE(
             heard(), "[[\"message\",\"one!\",\"text\"],[\"message\",\"AP8=\",\"binary\"]]");
+        QVERIFY(isLookedAfter(server.serverPort()));
         m_sandbox->run("first:close { code = 1005, reason = 'done' }");
         QTRY_VERIFY(heard().endsWith("[\"close\",1000,\"done\"]]"));
         QCOMPARE(m_sandbox->result("return (select(2, first:send('x')).message:gsub(': .*', ''))"),
@@ -213,6 +214,16 @@ private Q_SLOTS:
     }
 
 private:
+    /// The system will ask the other side of this connection whether it is still there.
+    static bool isLookedAfter(quint16 serverPort)
+    {
+        const auto port = QString::number(serverPort, 16).toUpper().rightJustified(4, '0');
+        const QRegularExpression connectionWithTimer(":" + port + " 01 \\S+ 02:");
+        return connectionWithTimer
+            .match(QString::fromLatin1(Files::contents("/proc/net/tcp")))
+            .hasMatch();
+    }
+
     const PermissionAnswers m_permissions { true };
     std::unique_ptr<TestContainer> m_container;
     std::unique_ptr<PluginSandbox> m_sandbox;
