@@ -23,12 +23,18 @@ template <class Work> LuaHandler ofStringAnd(const QString& second, Work work)
     return ofTwoTexts("Missing string or " + second + " argument", work);
 }
 
+/// A place or count, as Lua's own functions take it: half of a length may have a fraction.
+std::optional<qint64> wholePart(const LuaArguments& arguments, qsizetype index)
+{
+    return arguments.number(index) ? truncatedNumber(arguments.value(index)) : std::nullopt;
+}
+
 /// A function of a text and a whole number.
 template <class Work> LuaHandler ofTextAndNumber(const QString& failure, Work work)
 {
     return [=](LuaPluginAPI&, const LuaArguments& arguments) -> LuaResult {
         const auto text = arguments.text(0);
-        const auto number = arguments.integer(1);
+        const auto number = wholePart(arguments, 1);
         return text && number ? LuaResult(work(*text, *number, arguments))
                               : LuaResult::failure(failure);
     };
@@ -182,15 +188,15 @@ QString substring(const QString& text, qint64 start, const LuaArguments& argumen
 {
     const Characters characters(text);
     const auto first = std::clamp<qint64>(start, 0, characters.count());
-    const auto last
-        = std::min<qint64>(arguments.integer(2).value_or(characters.count()), characters.count());
+    const auto last = std::min<qint64>(
+        wholePart(arguments, 2).value_or(characters.count()), characters.count());
     return first < last ? characters.slice(first, last) : QString();
 }
 
 LuaResult charAt(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto text = arguments.text(0);
-    const auto number = arguments.integer(1);
+    const auto number = wholePart(arguments, 1);
     const Characters characters(text.value_or(QString()));
     if (!number || *number < 0 || *number >= characters.count())
         return LuaResult::failure("Invalid string or index argument");

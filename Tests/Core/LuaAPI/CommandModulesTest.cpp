@@ -219,8 +219,7 @@ private:
     {
         const auto port = QString::number(serverPort, 16).toUpper().rightJustified(4, '0');
         const QRegularExpression connectionWithTimer(":" + port + " 01 \\S+ 02:");
-        return connectionWithTimer
-            .match(QString::fromLatin1(Files::contents("/proc/net/tcp")))
+        return connectionWithTimer.match(QString::fromLatin1(Files::contents("/proc/net/tcp")))
             .hasMatch();
     }
 

@@ -5,8 +5,9 @@
 local s = app.string
 return { s.length("e\204\129👍🏽\r\nx"), s.length("“中文”，…"), s.length("中葛\243\160\132\128"),
     s.reverse("ae\204\129b"), s.charAt("👍🏽!", 0),
-    s.substring("hello", 1, 3), s.substring("hello", -2), s.substring("hello", 4, 2) }
---> [4,6,2,"be\u0301a","👍🏽","el","hello",""]
+    s.substring("hello", 1, 3), s.substring("hello", -2), s.substring("hello", 4, 2),
+    s.substring("hello", 0, 5 / 2) }
+--> [4,6,2,"be\u0301a","👍🏽","el","hello","","he"]
 
 ---- both forms of an accent
 local s, composed, separate = app.string, "é", "e\204\129"
