@@ -13,7 +13,7 @@ app.http = {}
 ---@class app.http.Response
 ---@field status integer such as 200 or 404
 ---@field body string `""` when it isn't text in UTF-8, with a `Failure` behind the table: use `download`. For pages in an older encoding, such as GBK, `app.csv.parseFile` shows how to read them then
----@field headers table<string, string> each name begins with capitals: `headers["Content-Type"]`
+---@field headers table<string, string> only the first letter of each word is large, however the server writes them: `headers["Content-Type"]`, `headers["Etag"]`
 
 ---Gets a page, in 30 seconds at most.
 ---```lua
