@@ -12,6 +12,7 @@
 #include "Tests/Support/UserActs.h"
 
 #include <csignal>
+#include <QAbstractTableModel>
 #include <QApplication>
 #include <QCheckBox>
 #include <QCloseEvent>
@@ -20,10 +21,12 @@
 #include <QFile>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMainWindow>
 #include <QProcess>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QSpinBox>
+#include <QTableView>
 #include <QTimer>
 #include <QVBoxLayout>
 #include <thread>
@@ -68,8 +71,23 @@ private:
 void pressKeys(const QString& keys) { runProcessSync("/usr/bin/xdotool", { "key", keys }); }
 
 /// Some elements that a plugin can set, and some that it can't.
+/// With as many cells as office programs have.
+class Spreadsheet : public QAbstractTableModel {
+public:
+    int rowCount(const QModelIndex&) const override { return 100'000; }
+    int columnCount(const QModelIndex&) const override { return 20'000; }
+    QVariant data(const QModelIndex&, int) const override { return {}; }
+};
+
 int showElements()
 {
+    Spreadsheet cells;
+    auto* const table = new QTableView;
+    table->setModel(&cells);
+    QMainWindow sheet;
+    sheet.setWindowTitle("Sheet");
+    sheet.setCentralWidget(table);
+    sheet.show();
     QWidget window;
     window.setWindowTitle("Elements");
     auto* const layout = new QVBoxLayout(&window);
@@ -597,6 +615,7 @@ private Q_SLOTS:
             R"(5,"25205",5,"25205","25205","25205","25205","2031-02-28","25205",)"
             R"("25205","25205","25205","25205","25205","25205","25205","25205","25205",)"
             R"("25205","25205",7])");
+        QCOMPARE(m_sandbox.result("return #e.find('Sheet', { limit = 300 })"), "300");
         other.kill();
         other.waitForFinished();
     }

@@ -175,7 +175,8 @@ private:
     Facts factsOf(const Element& element);
     QList<Facts> factsOf(const QList<Element>& elements);
     QList<Facts> factsOfPart(const QList<Element>& elements);
-    QList<Element> childrenOf(const Element& element);
+    QList<Element> childrenOf(
+        const Element& element, qsizetype limit = std::numeric_limits<qsizetype>::max());
     QList<Element> applications(qint64 process);
     std::optional<Facts> find(
         const WindowControl::Window& window, const WindowControl::Facts& facts);
@@ -241,7 +242,7 @@ std::optional<Facts> BusElements::find(
 
 QList<Facts> BusElements::children(const Element& element, qsizetype limit)
 {
-    return factsOf(childrenOf(element).mid(0, limit));
+    return factsOf(childrenOf(element, limit));
 }
 
 QList<Value> BusElements::values(const QList<Facts>& elements)
@@ -524,11 +525,26 @@ QList<Facts> BusElements::factsOfPart(const QList<Element>& elements)
     return all;
 }
 
-QList<Element> BusElements::childrenOf(const Element& element)
+QList<Element> BusElements::childrenOf(const Element& element, qsizetype limit)
 {
-    auto call = ask(element, accessible, "GetChildren");
-    const auto children = answer(call);
-    return children ? elementsIn(*children) : QList<Element>();
+    constexpr int most = 100'000;
+    auto question = askProperty(element, accessible, "ChildCount");
+    if (answer(question).value_or(0).toInt() <= most) {
+        auto call = ask(element, accessible, "GetChildren");
+        const auto children = answer(call);
+        return children ? elementsIn(*children).mid(0, limit) : QList<Element>();
+    }
+    // A spreadsheet would make billions of cells to answer that, until the memory is full.
+    constexpr qsizetype first = 500;
+    QList<Call> calls;
+    for (int index = 0; index < std::min(limit, first); ++index)
+        calls.append(ask(element, accessible, "GetChildAtIndex", { index }));
+    QList<Element> children;
+    for (auto& call : calls) {
+        if (const auto child = answer(call))
+            children.append(elementIn(child->value<QDBusArgument>()));
+    }
+    return children;
 }
 
 QList<Element> BusElements::applications(qint64 process)
