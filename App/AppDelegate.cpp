@@ -21,6 +21,7 @@
 #include "Core/Logging/LogManager.h"
 #include "Core/LuaAPI/PluginWork.h"
 #include "Core/LuaAPI/SystemPermissionChecker.h"
+#include "Core/UI/FormDialogController.h"
 #include "Core/UI/MainAppService.h"
 #include "Core/UI/RemoteProgress.h"
 #include "Core/Updates/UpdaterService.h"
@@ -87,7 +88,8 @@ void AppDelegate::applicationDidFinishLaunching()
         });
     setupMainMenu();
     RestartOffer::follow([] {
-        return isPluginAtWork() || RemovalProgress::exists() || WorkElsewhere::exists();
+        return isPluginAtWork() || RemovalProgress::exists() || WorkElsewhere::exists()
+            || FormDialogController::isAnyFilledIn();
     }).disposedBy(m_disposeBag);
 
     // Before the log's first look at the preferences, which opens the database.
@@ -172,6 +174,8 @@ void AppDelegate::quit()
     askToQuit({
         { hasUnsavedEdits, localized("菜单没能保存，要退出吗？"),
             localized("没有保存的改动会丢失。") },
+        { FormDialogController::isAnyFilledIn, localized("有表单还没有提交，要退出吗？"),
+            localized("已经填写的内容会丢失。") },
         { RunningCopies::exist, localized("正在复制、移动或备份文件，要退出吗？"),
             localized("没有完成的部分不会留下，原来的文件不受影响。") },
         { RemovalProgress::exists, localized("正在删除文件，要退出吗？"),

@@ -1,5 +1,6 @@
 #include "Core/UI/FormDialogController.h"
 
+#include "Common/Views/PlaceholderTextView.h"
 #include "Core/UI/FormField.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -9,10 +10,12 @@
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Platform/Desktop/Windows/KeptKeys.h"
 
+#include <algorithm>
 #include <cmath>
 #include <QApplication>
 #include <QCursor>
 #include <QDialog>
+#include <QLineEdit>
 #include <QMouseEvent>
 #include <QPushButton>
 #include <QScreen>
@@ -49,6 +52,13 @@ protected:
 private:
     QPoint m_pressed;
 };
+
+bool hasTypedText(const QWidget& form)
+{
+    return std::ranges::any_of(form.findChildren<QLineEdit*>(), &QLineEdit::isModified)
+        || std::ranges::any_of(form.findChildren<PlaceholderTextView*>(),
+            [](const auto* text) { return text->document()->isModified(); });
+}
 
 double usable(double size, double least, double standard)
 {
@@ -230,6 +240,13 @@ void FormDialogController::close()
 {
     if (m_panel->isVisible())
         m_panel->reject();
+}
+
+bool FormDialogController::isAnyFilledIn()
+{
+    return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* window) {
+        return dynamic_cast<const Panel*>(window) && window->isVisible() && hasTypedText(*window);
+    });
 }
 
 void FormDialogController::panelDidFinish(int result)

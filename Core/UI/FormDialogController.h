@@ -38,6 +38,9 @@ public:
     /// Cancels an open form.
     void close();
 
+    /// Is there an open form into which the user has typed something?
+    static bool isAnyFilledIn();
+
     // Changes of an open form, from any thread.
 
     /// Applies "loading", "options", "value", "text" and "enabled", in this order.

@@ -13,6 +13,7 @@
 #include "Core/Data/Sql.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/LuaAPI/PluginWork.h"
+#include "Core/UI/FormDialogController.h"
 #include "Core/UI/RemoteProgress.h"
 #include "Features/MenuEditor/Controllers/MenuEditorSplitViewController.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
@@ -37,6 +38,7 @@
 #include <QMenuBar>
 #include <QMoveEvent>
 #include <QTest>
+#include <QTextEdit>
 #include <QToolBar>
 #include <QToolButton>
 #include <QWindow>
@@ -293,6 +295,16 @@ private Q_SLOTS:
         QVERIFY(UserActs::openAlert("有插件正在工作，要退出吗？"));
         RemoteProgress::shared().close("photos");
         QTRY_VERIFY(!UserActs::openAlert("有插件正在工作，要退出吗？"));
+        const auto field = Value::dictionary({ { "type", "textarea" }, { "id", "letter" },
+            { "label", "Letter" }, { "default", "Dear" } });
+        const auto form = std::make_shared<FormDialogController>("Letter", Value::List { field });
+        form->showNonBlocking();
+        QVERIFY(!FormDialogController::isAnyFilledIn());
+        QTest::keyClicks(form->panel().findChild<QTextEdit*>(), "Ada");
+        delegate.quit();
+        QVERIFY(UserActs::openAlert("有表单还没有提交，要退出吗？"));
+        form->close();
+        QTRY_VERIFY(!UserActs::openAlert("有表单还没有提交，要退出吗？"));
         const PluginWork unshown(std::make_shared<AwaitedDialogs>());
         delegate.quit();
         QVERIFY(UserActs::openAlert("有插件正在工作，要退出吗？"));
