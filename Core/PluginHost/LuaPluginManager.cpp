@@ -237,14 +237,6 @@ void LuaPluginManager::load(const Plugin& plugin, const PluginMetadata& metadata
         throw PluginLoadError(plugin.id, PluginLoadError::TookTooLong);
     }
     outcome->value();
-
-    // The first one to hear of it queues `onLoad`, before anybody's own work for the plugin.
-    std::scoped_lock lock(m_stateLock);
-    const auto live = m_pluginEnvironments.find(plugin.id);
-    if (!std::exchange(load->hasPostedOnLoad, true) && live != m_pluginEnvironments.end()) {
-        live->second->postOnLoad();
-        live->second->postNotedUpdate();
-    }
 }
 
 void LuaPluginManager::runLoad(const std::shared_ptr<Load>& load)
@@ -278,8 +270,13 @@ void LuaPluginManager::runLoad(const std::shared_ptr<Load>& load)
             load->api = nullptr;
             if (!load->isVoid) {
                 m_loads.erase(plugin.id);
-                if (loaded)
+                if (loaded) {
+                    // Before anybody's own work for the plugin, and also when nobody waits any
+                    // more.
+                    loaded->postOnLoad();
+                    loaded->postNotedUpdate();
                     m_pluginEnvironments.insert_or_assign(plugin.id, loaded);
+                }
                 isStored = loaded != nullptr;
             }
         }

@@ -14,5 +14,4 @@ struct LuaPluginManager::Load {
     bool isVoid = false;
     /// While the main script runs.
     std::shared_ptr<LuaPluginAPI> api {};
-    bool hasPostedOnLoad = false;
 };

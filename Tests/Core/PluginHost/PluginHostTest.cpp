@@ -293,7 +293,7 @@ private Q_SLOTS:
         LuaPluginManager host;
         QVERIFY(!inBackground([&] { return host.ensurePluginLoaded("test.late"); }));
         QTRY_VERIFY(host.hasEnvironment("test.late"));
-        QCOMPARE(plugin.notes(), QStringList("run"));
+        QTRY_COMPARE(plugin.notes(), QStringList({ "run", "load" }));
     }
 
     void permissionsAreAskedOnce()
