@@ -398,13 +398,16 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
     });
     // Only for work that takes more than a moment, and not while just an answer is missing.
     std::shared_ptr<void> logoutWarning;
-    const auto end = std::chrono::steady_clock::now() + OperationTimeout::pluginExecution;
-    while (std::chrono::steady_clock::now() < end) {
+    // Who has gone for lunch finds the form as it was.
+    for (auto work = 0ms; work < OperationTimeout::pluginExecution;) {
         if (const auto known = outcome.wait(1s))
             return known;
-        if (m_api->dialogs()->areOpen())
+        if (m_api->dialogs()->areOpen()) {
             logoutWarning.reset();
-        else if (!logoutWarning)
+            continue;
+        }
+        work += 1s;
+        if (!logoutWarning)
             logoutWarning = warnBeforeLogout(m_plugin.localizedName());
     }
     return std::nullopt;

@@ -913,6 +913,7 @@ private Q_SLOTS:
                 app.chooser.show({ { text = "One" } }, { title = "List" })
             end))",
             R"(, "permissions": ["chooser"])");
+        const auto limit = std::exchange(OperationTimeout::pluginExecution, 3s);
         const GnomeSession session;
         LuaPluginManager host;
         const Answer<QString> end;
@@ -925,6 +926,9 @@ private Q_SLOTS:
         PluginSettings("test.asking").setValue(true, "hasFound");
         QTRY_VERIFY(UserActs::openDialog("List"));
         QTRY_VERIFY(!session.prevented);
+        // Nor does it end when the person has gone for longer than the plugin may work.
+        QTest::qWait(1500);
+        OperationTimeout::pluginExecution = limit;
         UserActs::openDialog("List")->reject();
         QCOMPARE(inBackground([&] { return end.wait(); }), "");
     }
