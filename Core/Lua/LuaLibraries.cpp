@@ -3,6 +3,7 @@
 #include "Core/Lua/LuaErrorMessages.h"
 #include "Platform/Base/Processes/BrokenPipes.h"
 
+#include <clocale>
 #include <luajit-2.1/lua.hpp>
 #include <pthread.h>
 #include <utility>
@@ -52,6 +53,14 @@ void limitNestedCoroutines(lua_State* state)
     lua_call(state, 1, 0);
 }
 
+/// Where people write "2,75", `file:read("*n")` would read "2.75" as 2.
+void readNumbersWithPoints()
+{
+    static const auto numbers = newlocale(LC_NUMERIC_MASK, "C", duplocale(LC_GLOBAL_LOCALE));
+    // Of this thread, which runs all of the plugin.
+    uselocale(numbers);
+}
+
 }
 
 void luaSwitchCompilerOff(lua_State* state)
@@ -65,6 +74,7 @@ int luaOpenLibraries(lua_State* state)
     luaL_openlibs(state);
     // `io.popen` starts programs, and one of them may end before it has read all.
     surviveBrokenPipes();
+    readNumbersWithPoints();
     luaSwitchCompilerOff(state);
     limitNestedCoroutines(state);
     // Each of them would let a loop run without a limit.

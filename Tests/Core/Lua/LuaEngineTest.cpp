@@ -1,5 +1,6 @@
 #include "Core/Lua/LuaValues.h"
 #include "Platform/Base/Localized.h"
+#include "Tests/Support/CommaNumbers.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -197,6 +198,14 @@ private Q_SLOTS:
         // Whatever it was, the next run has a working engine and a full budget.
         QCOMPARE(
             m_sandbox->result("local n = 0 for i = 1, 1e6 do n = n + 1 end return n"), "1000000");
+    }
+
+    void fractionsStayWherePeopleWriteThemWithCommas()
+    {
+        const CommaNumbers comma;
+        QCOMPARE(m_sandbox->result("local file = io.tmpfile() file:write('2.75 3') file:seek('set')"
+                                   " return {file:read('*n', '*n')}"),
+            "[2.75,3]");
     }
 
     void valuesHaveALimit()

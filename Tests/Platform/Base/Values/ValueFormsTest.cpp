@@ -2,12 +2,9 @@
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Base/Values/PercentEncoding.h"
 #include "Platform/Base/Values/PropertyList.h"
+#include "Tests/Support/CommaNumbers.h"
 
-#include <clocale>
 #include <cmath>
-#include <QProcess>
-#include <QScopeGuard>
-#include <QTemporaryDir>
 #include <QTest>
 
 Q_DECLARE_METATYPE(Value)
@@ -73,15 +70,7 @@ private Q_SLOTS:
 
     void fractionsStayWherePeopleWriteThemWithCommas()
     {
-        const QTemporaryDir locales;
-        qputenv("LOCPATH", locales.path().toUtf8());
-        const auto bringBack = qScopeGuard([] {
-            qunsetenv("LOCPATH");
-            std::setlocale(LC_NUMERIC, "C");
-        });
-        const auto name = QStringLiteral("de_DE.UTF-8");
-        QProcess::execute("localedef", { "-i", "de_DE", "-f", "UTF-8", locales.filePath(name) });
-        QVERIFY(std::setlocale(LC_NUMERIC, name.toUtf8().constData()));
+        const CommaNumbers comma;
         QCOMPARE(PropertyList::parse("<plist><real>2.75</real></plist>"), Value(2.75));
     }
 
