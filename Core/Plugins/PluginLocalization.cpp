@@ -93,6 +93,11 @@ QString PluginLocalization::resolveLocale(const std::optional<QString>& defaultL
         const auto withoutScript = language.section('-', 0, 0);
         if (m_availableLocales.contains(withoutScript))
             return withoutScript;
+        // Who reads traditional Chinese finds the program in simplified Chinese, too.
+        const auto related
+            = m_availableLocales.filter(QRegularExpression('^' + withoutScript + '-'));
+        if (!related.isEmpty())
+            return related.first();
     }
     if (defaultLocale && m_availableLocales.contains(*defaultLocale))
         return *defaultLocale;

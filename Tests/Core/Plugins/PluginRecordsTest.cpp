@@ -152,6 +152,9 @@ private Q_SLOTS:
                                                 << "zh-Hans";
         QTest::newRow("language") << QStringList { "en", "zh" } << "en"
                                   << "zh";
+        QTest::newRow("the same language in other letters")
+            << QStringList { "en", "zh-Hant" } << "en"
+            << "zh-Hant";
         QTest::newRow("the plugin's own") << QStringList { "de", "fr" } << "fr"
                                           << "fr";
         QTest::newRow("first") << QStringList { "fr", "de" } << "es"
