@@ -352,14 +352,18 @@ bool isMissing(const Place& place)
         && errno == ENOENT;
 }
 
-/// Has somebody deleted the original during the copy that failed with this error?
-bool isDeleted(const Place& original, const std::exception_ptr& failure)
+/// Has somebody deleted the original, opened before, during the copy that failed with this error?
+bool isDeleted(
+    const Place& original, const FileDescriptor& opened, const std::exception_ptr& failure)
 {
     // A folder goes after all that is in it.
     const auto error = errorAs<FileError>(failure);
     const auto longestWait = error && error->systemError == ENOENT ? 1s : 0s;
-    return waitUntil(
+    const bool isGone = waitUntil(
         longestWait, [&] { return isMissing(original); }, 50ms);
+    // With another name or in the trash it is still whole.
+    struct stat info;
+    return isGone && (fstat(opened.number(), &info) != 0 || info.st_nlink == 0);
 }
 
 /// Gives the complete copy its name.
@@ -406,6 +410,8 @@ CopiedItems TreeCopy::run(const QString& source, const QString& destination, Own
     if (errno == ENAMETOOLONG)
         place.fail(Access::Writing);
 
+    const FileDescriptor openedOriginal(openat(
+        originalFolder.number(), original.name.constData(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
     const HiddenItem incomplete(folder.number(), place.name);
     const Place temporary { folder.number(), incomplete.name(), destination };
     try {
@@ -420,7 +426,7 @@ CopiedItems TreeCopy::run(const QString& source, const QString& destination, Own
         putInPlace(temporary, place, owner);
         return copier.copied();
     } catch (...) {
-        if (isDeleted(original, std::current_exception())) {
+        if (isDeleted(original, openedOriginal, std::current_exception())) {
             // Nothing else may be left of it.
             Log::warning("[Files] Kept what was copied of ", source, ", which was deleted");
             incomplete.show(destination);

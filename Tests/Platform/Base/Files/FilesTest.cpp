@@ -684,6 +684,26 @@ private Q_SLOTS:
         QCOMPARE(Files::contents(copy + '/' + Files::list(copy).first()), "text");
     }
 
+    /// Nobody shall take half of it for the whole.
+    void noHalfCopyStaysOfARenamedItem_data() { aCancelledCopyLeavesNothing_data(); }
+    void noHalfCopyStaysOfARenamedItem()
+    {
+        QFETCH(Transfer, transfer);
+        const QTemporaryDir disk;
+        const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
+        Files::makeFolder(disk.filePath("folder"));
+        Files::createFile(disk.filePath("folder/a"), "text");
+        const auto renameAndCancel = [&](qint64) {
+            Files::move(disk.filePath("folder"), disk.filePath("renamed"));
+            return false;
+        };
+        codeOf([&] {
+            transfer(disk.filePath("folder"), otherDisk.filePath("folder"), renameAndCancel);
+        });
+        QCOMPARE(Files::list(otherDisk.path()), QStringList());
+        QCOMPARE(Files::contents(disk.filePath("renamed/a")), "text");
+    }
+
     /// Something in it may be in use, on a share for example.
     void theCopyStaysWhenItsOriginalCantGo()
     {
