@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <cstring>
 #include <QFileInfo>
+#include <QRegularExpression>
 
 namespace {
 
@@ -38,9 +39,14 @@ const QString refusedLetters = QStringLiteral("\\:*?\"<>|");
 
 bool isNameForLinuxOnly(const QString& name)
 {
-    return name.endsWith('.') || name.endsWith(' ') || std::ranges::any_of(name, [](QChar letter) {
-        return letter < ' ' || refusedLetters.contains(letter);
-    });
+    // LaTeX has a folder "aux".
+    static const QRegularExpression devices(
+        QStringLiteral("^(aux|con|nul|prn|com\\d|lpt\\d) *(\\.|$)"),
+        QRegularExpression::CaseInsensitiveOption);
+    return name.endsWith('.') || name.endsWith(' ') || name.contains(devices)
+        || std::ranges::any_of(name, [](QChar letter) {
+               return letter < ' ' || refusedLetters.contains(letter);
+           });
 }
 
 /// For errors without a code of their own.
@@ -51,7 +57,7 @@ QString whyNotWritten(int systemError, const QString& name)
     if (systemError == EINVAL && isNameForLinuxOnly(name)) {
         return localized(
             "目标磁盘不能存放名为「%@」的项目。名称中不能有制表符、换行符或 %@ 这些字符，"
-            "末尾不能是句点或空格。",
+            "末尾不能是句点或空格，也不能是 aux、con、nul 等设备名。",
             name, refusedLetters);
     }
     if ((systemError == EINVAL || systemError == EILSEQ) && !textBytes(name).isValidUtf8())

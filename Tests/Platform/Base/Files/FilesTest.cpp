@@ -951,7 +951,7 @@ private Q_SLOTS:
 
     void namesThatSomeDisksRefuseAreExplained()
     {
-        for (const auto* name : { "a?", "a.", "a\tb", "a\nb" }) {
+        for (const auto* name : { "a?", "a.", "a\tb", "a\nb", "aux", "Con.txt" }) {
             const auto error = FileError::fromSystem(
                 FileError::Access::Writing, EINVAL, QStringLiteral("/disk/") + name);
             QVERIFY2(!error.text().contains(strerror(EINVAL)), name);
