@@ -18,9 +18,10 @@ void KnownItems::requireSame(const QString& path) const
 {
     const auto known = m_items.value(path);
     const auto item = Files::attributes(path);
+    // The next new item may get the inode of a deleted one.
     const bool isSame = !item
         || (known && item->device == known->device && item->inode == known->inode
-            && item->type == known->type);
+            && item->created == known->created && item->type == known->type);
     if (!isSame)
         throw FileError::fromSystem(FileError::Access::Writing, ESTALE, path);
 }

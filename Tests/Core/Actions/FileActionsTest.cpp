@@ -279,6 +279,18 @@ private Q_SLOTS:
         actions.alerts.answerNext("好");
         QVERIFY(!actions.run(remove, { file }));
         QCOMPARE(Files::contents(file), "other");
+
+        const auto report = actions.file("report", "old");
+        actions.alerts.meanwhile = [&] {
+            // The new one often gets the inode of the old one.
+            Files::remove(report);
+            Files::createFile(report, "new");
+            actions.alerts.meanwhile = [] {};
+        };
+        actions.alerts.answerNext("执行");
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(remove, { report }));
+        QCOMPARE(Files::contents(report), "new");
     }
 
     void whatIsBeingCopiedIsNotDeleted()
