@@ -13,6 +13,7 @@
 
 #include <cerrno>
 #include <QMap>
+#include <utility>
 
 namespace {
 
@@ -33,11 +34,10 @@ public:
     {
     }
 
-    /// The exception that is being handled.
-    void add(const QString& path)
+    void add(const QString& path, const std::exception_ptr& failure)
     {
         m_items.append(path);
-        m_last = std::current_exception();
+        m_last = failure;
         // Those of one kind differ only in the item that they name.
         const auto error = errorAs<FileError>(m_last);
         m_reasons.insert(error ? error->systemError : 0, errorText(m_last));
@@ -123,7 +123,7 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
             if (isCancellation(std::current_exception()))
                 throw;
             if (!isPermissionError(std::current_exception())) {
-                failures.add(path);
+                failures.add(path, std::current_exception());
                 continue;
             }
             refused.append(path);
@@ -142,9 +142,13 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
         known.requireSame();
         asRoot(refused);
     });
-    if (isHelperMissing(retried.error()))
+    auto failedRetry = retried.error();
+    if (isHelperMissing(failedRetry))
         failures.addDeclined(refused);
-    throwFailure(failures.asOne(), retried.error());
+    // Of several items it names those that weren't finished.
+    else if (failedRetry && refused.size() == 1)
+        failures.add(refused.first(), std::exchange(failedRetry, nullptr));
+    throwFailure(failures.asOne(), failedRetry);
 }
 
 MenuActionError failureOfSeveral(const QString& reasons, const QStringList& unfinished)
@@ -173,7 +177,7 @@ void forEachAsRoot(const QStringList& paths, const std::function<void(const QStr
         } catch (...) {
             if (isHelperMissing(std::current_exception()))
                 throw;
-            failures.add(path);
+            failures.add(path, std::current_exception());
         }
     }
     if (const auto failure = failures.asOne())

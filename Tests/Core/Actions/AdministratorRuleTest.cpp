@@ -292,20 +292,16 @@ private Q_SLOTS:
     {
         QTest::addColumn<QString>("answer");
         QTest::addColumn<Behaviour>("behaviour");
-        QTest::addColumn<QString>("unfinished");
         const QString retry = "以管理员身份重试";
-        const QString both = "2 个项目没有完成：\nmissing\nclosed/a\n";
-        QTest::newRow("no retry") << "取消" << Behaviour::Works << both;
-        QTest::newRow("no password") << retry << Behaviour::AuthorizationRefused << both;
-        QTest::newRow("the retry fails, too")
-            << retry << Behaviour::OperationFails << "1 个项目没有完成：\nmissing\n";
+        QTest::newRow("no retry") << "取消" << Behaviour::Works;
+        QTest::newRow("no password") << retry << Behaviour::AuthorizationRefused;
+        QTest::newRow("the retry fails, too") << retry << Behaviour::OperationFails;
     }
 
     void otherFailuresAreTold()
     {
         QFETCH(QString, answer);
         QFETCH(Behaviour, behaviour);
-        QFETCH(QString, unfinished);
         const ScriptedHelper helper(behaviour);
         ActionRunner actions;
         const auto closed = actions.folder("closed");
@@ -316,7 +312,8 @@ private Q_SLOTS:
         actions.alerts.answerNext(answer);
         actions.alerts.answerNext("好");
         QVERIFY(!actions.run(item, { file, actions.path("missing"), actions.file("b") }));
-        QTRY_VERIFY(actions.alerts.asked().last().detail.contains(unfinished));
+        QTRY_VERIFY(actions.alerts.asked().last().detail.contains(
+            "2 个项目没有完成：\nmissing\nclosed/a\n"));
         QCOMPARE(actions.names(*item.targetPath), "b");
         QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
