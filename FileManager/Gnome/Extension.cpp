@@ -7,7 +7,20 @@ namespace {
 
 #ifdef HOST_NAUTILUS
 std::string shownIcon(const std::string& icon) { return icon; }
+
+/// Counts the selections.
+unsigned s_selectionNumber = 0;
+
+/// Nautilus may select other files while a menu is open, such as those just pasted. That menu would
+/// run their entries if these had the same names. It keeps what once had a name, so there are few.
+std::string filesName()
+{
+    constexpr unsigned names = 4;
+    return std::string("TevoltaFiles") + char('A' + s_selectionNumber % names);
+}
 #else
+std::string filesName() { return "TevoltaFiles"; }
+
 bool isTextInMenusLight()
 {
     // Its colours follow the style of the desktop.
@@ -41,7 +54,7 @@ struct Host {
         // would run for the folder. Nemo and Caja ask again after the click and run the entry of
         // the same name, so it must not depend on the place in the menu.
         const bool isOfBackground = clicked.kind == Clicked::Kind::Background;
-        const auto name = std::string(isOfBackground ? "TevoltaFolder" : "TevoltaFiles")
+        const auto name = (isOfBackground ? "TevoltaFolder" : filesName())
             + (row.isSeparator ? "Line" + std::to_string(position) : std::to_string(row.tag));
 #ifdef HOST_NEMO
         if (row.isSeparator && !isOfBackground)
@@ -78,6 +91,10 @@ GList* selectionItems(HostMenuProvider*, HOST_WINDOW GList* files)
         return nullptr;
     const auto clicked = std::make_shared<Clicked>(std::move(*selection));
 #ifdef HOST_NAUTILUS
+    const auto last = s_lastSelection.lock();
+    // It asks for the same files again when one of them changes.
+    if (!last || last->files != clicked->files)
+        ++s_selectionNumber;
     s_lastSelection = clicked;
 #else
     if (const auto* folder = g_object_get_data(G_OBJECT(window), shownFolder))

@@ -149,10 +149,12 @@ private Q_SLOTS:
         QVERIFY(!fileManager.lacks("tevolta-menu.so"));
         QVERIFY(activateWindow("^files"));
         // On a busy machine the files may not be there yet, or the menu comes without our entries.
-        const auto runsOn = [&](const QStringList& expected, const QStringList& keys) {
+        const auto runsOn = [&](const QStringList& expected, const QStringList& keys,
+                                const std::function<void()>& meanwhile = [] {}) {
             for (int attempt = 0; attempt < 5; ++attempt) {
                 QFile::remove(m_output);
                 press(keys + QStringList { "Menu" });
+                meanwhile();
                 if (!DesktopUser::choose(accessibleName, m_item.title, 10'000))
                     press({ "Escape" });
                 else if (comesTrue([&] { return !lines(m_output).isEmpty(); })
@@ -167,6 +169,12 @@ private Q_SLOTS:
         if (program == "nautilus") {
             Workspace::real().selectWhereShown({ m_files + "/c.txt" }, [] { return true; });
             QVERIFY(runsOn({ m_files, m_files + "/c.txt" }, {}));
+            // As when something has been pasted.
+            const auto selectAnother = [&] {
+                Workspace::real().selectWhereShown({ m_files + '/' + m_name }, [] { return true; });
+                QTest::qWait(2000);
+            };
+            QVERIFY(runsOn({ m_files, m_files + "/c.txt" }, { "End" }, selectAnother));
         }
 
         const auto isShown = [&](const QString& folder) {
