@@ -110,14 +110,16 @@ void build(SQLite::Database& database, const AppDatabase::OpenWithAvailable& ope
         FactoryMenus::createPluginItems(database, pluginId, enabled);
 }
 
-/// The submenu that holds the items of all plugins, wherever the user has moved it.
+/// The submenu that holds the items of all plugins, wherever the user has moved it. Its icon or its
+/// title tells it, as users change either.
 qint64 pluginsSubmenu(SQLite::Database& database)
 {
     auto existing = Sql::statement(database,
-        "SELECT id FROM menu_items WHERE menu_location = ? AND parent_menu_id IS NULL "
-        "AND action_type = ? AND icon_type = ? AND icon_path = ? ORDER BY sort_order, id",
+        "SELECT id FROM menu_items WHERE menu_location = ? AND action_type = ? "
+        "AND (icon_type = ? AND icon_path = ? OR title = ?) "
+        "ORDER BY parent_menu_id IS NOT NULL, sort_order, id",
         MenuLocation::context, ActionType::submenu, IconType::builtin,
-        iconName(MenuGroup::plugins));
+        iconName(MenuGroup::plugins), storedTitle(MenuGroup::plugins));
     if (existing.executeStep())
         return Sql::value<qint64>(existing, 0);
     return appendSubmenu(

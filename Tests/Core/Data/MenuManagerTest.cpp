@@ -276,15 +276,19 @@ private Q_SLOTS:
         QCOMPARE(titles(menus.fetchSubmenu(*group.id)), QStringList({ "First", "Second" }));
         QCOMPARE(menus.fetchTopLevel(MenuLocation::statusBar).last().title, "Resident");
 
-        // The user's name and place for it are kept.
-        auto renamed = group;
-        renamed.title = "Extras";
-        renamed.sortOrder = -1;
-        menus.save(renamed);
+        // The user's name, icon and place for it are kept.
+        auto changed = group;
+        changed.title = "Extras";
+        changed.parentMenuId = menus.fetchTopLevel(MenuLocation::context).first().id;
+        menus.save(changed);
         menus.createMenuItemsForPlugin("some.plugin");
-        QCOMPARE(titles(menus.fetchSubmenu(*group.id)),
-            QStringList({ "First", "Second", "First", "Second" }));
-        QCOMPARE(menus.countPluginMenuItems("some.plugin"), 6);
+        changed.title = group.title;
+        changed.iconPath = "Folder";
+        menus.save(changed);
+        menus.createMenuItemsForPlugin("some.plugin");
+        const QStringList once { "First", "Second" };
+        QCOMPARE(titles(menus.fetchSubmenu(*group.id)), once + once + once);
+        QCOMPARE(menus.countPluginMenuItems("some.plugin"), 9);
 
         const auto setEnabled = [&](bool enabled) {
             database.write([&](SQLite::Database& connection) {
@@ -294,7 +298,7 @@ private Q_SLOTS:
         setEnabled(false);
         QVERIFY(menus.fetchSubmenu(*group.id).isEmpty());
         setEnabled(true);
-        QCOMPARE(menus.fetchSubmenu(*group.id).size(), 4);
+        QCOMPARE(menus.fetchSubmenu(*group.id).size(), 6);
         database.write([&](SQLite::Database& connection) {
             MenuManager::deletePluginMenuItems(connection, "some.plugin");
         });
