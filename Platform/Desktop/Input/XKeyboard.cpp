@@ -40,14 +40,16 @@ std::optional<xcb_keycode_t> XKeyboard::keyCode(xcb_keysym_t symbol) const
 std::optional<XKeyboard::Press> XKeyboard::press(xcb_keysym_t symbol) const
 {
     for (int level = 0; level < levels; ++level) {
-        if (const auto code = keyCode(symbol, m_layout * levels + level))
+        const auto code = keyCode(symbol, m_layout * levels + level);
+        if (code && isKnownInLayout(*code))
             return Press { *code, level == 1 };
     }
     const auto letter = withoutCase(symbol);
     if (letter == symbol)
         return std::nullopt;
     const auto code = keyCode(letter, m_layout * levels);
-    const bool isAlone = code && this->symbol(*code, m_layout * levels + 1) == XCB_NO_SYMBOL;
+    const bool isAlone = code && isKnownInLayout(*code)
+        && this->symbol(*code, m_layout * levels + 1) == XCB_NO_SYMBOL;
     return isAlone ? std::optional(Press { *code, true }) : std::nullopt;
 }
 
@@ -108,6 +110,11 @@ xcb_keysym_t XKeyboard::symbol(int code, int column) const
         return XCB_NO_SYMBOL;
     const auto* symbols = xcb_get_keyboard_mapping_keysyms(m_symbols.get());
     return symbols[(code - m_firstCode) * m_symbols->keysyms_per_keycode + column];
+}
+
+bool XKeyboard::isKnownInLayout(int code) const
+{
+    return m_layout < 2 || symbol(code, (m_layout + 1) * levels) == XCB_NO_SYMBOL;
 }
 
 std::optional<xcb_keycode_t> XKeyboard::keyCode(xcb_keysym_t symbol, int column) const

@@ -29,6 +29,9 @@ public:
 private:
     xcb_keysym_t symbol(int code, int column) const;
     std::optional<xcb_keycode_t> keyCode(xcb_keysym_t symbol, int column) const;
+    /// In the columns of a third layout stands what AltGr writes in the first two, where it writes
+    /// anything. Then there are more columns.
+    bool isKnownInLayout(int code) const;
 
     xcb_connection_t* m_connection;
     int m_firstCode;
