@@ -148,7 +148,15 @@ QString UserCalendar::text(double time, Precision precision) const
 
 std::optional<double> UserCalendar::parse(const QString& text, const QString& pattern) const
 {
-    const auto format = openFormat(m_locale, m_calendar.get(), UDAT_PATTERN, UDAT_PATTERN, pattern);
+    const auto time = parse(text, pattern, m_locale);
+    // Britain has "Sept" and Australia "July", while most programs write "Sep" and "Jul".
+    return time || !m_locale.startsWith("en_") ? time : parse(text, pattern, "en_US");
+}
+
+std::optional<double> UserCalendar::parse(
+    const QString& text, const QString& pattern, const QByteArray& locale) const
+{
+    const auto format = openFormat(locale, m_calendar.get(), UDAT_PATTERN, UDAT_PATTERN, pattern);
     udat_setLenient(format.get(), false);
     UErrorCode status = U_ZERO_ERROR;
     for (const auto tolerance : { UDAT_PARSE_ALLOW_WHITESPACE, UDAT_PARSE_ALLOW_NUMERIC,

@@ -39,6 +39,9 @@ private:
         void operator()(void** calendar) const;
     };
 
+    std::optional<double> parse(
+        const QString& text, const QString& pattern, const QByteArray& locale) const;
+
     QByteArray m_locale;
     /// ICU's calendar. It carries the time of the last question.
     std::unique_ptr<void*, Close> m_calendar;

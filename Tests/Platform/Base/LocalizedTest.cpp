@@ -42,6 +42,8 @@ private Q_SLOTS:
         QLocale::setDefault(QLocale("zh_CN"));
         QCOMPARE(UserCalendar().text(0, "EEE"), "周四");
         QLocale::setDefault(QLocale("en_US"));
+        for (const auto* written : { "9 Sept 2026", "9 Sep 2026" })
+            QVERIFY2(UserCalendar().parse(written, "d MMM yyyy"), written);
         qunsetenv("LC_TIME");
         // Travellers don't start the program anew.
         for (const auto* zone : { "Asia/Tokyo", ":/usr/share/zoneinfo/Asia/Tokyo" }) {
