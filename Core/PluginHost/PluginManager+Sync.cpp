@@ -114,7 +114,12 @@ void PluginManager::fullSyncWithFilesystem()
 bool PluginManager::noteLostPlugins() const
 {
     const auto note = pluginsDirectory + ".lost";
-    const auto isGone = [](const Plugin& plugin) { return Files::isMissing(plugin.installPath); };
+    // A restore leaves an empty folder in the place of one that it lacks. A working copy that a
+    // link leads to is the user's own affair.
+    const auto isGone = [](const Plugin& plugin) {
+        return !Files::isLink(plugin.installPath)
+            && !Files::exists(plugin.installPath + "/plugin.json");
+    };
     const auto isPlugin = [this](const QString& name) {
         return !isHidden(name) && Files::exists(pluginsDirectory + '/' + name + "/plugin.json");
     };

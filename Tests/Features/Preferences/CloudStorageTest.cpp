@@ -1102,6 +1102,8 @@ return Tool
         QCOMPARE(restore(), "");
         QCOMPARE(restore(Missing::Refused, replaced()), "");
         QVERIFY(PluginManager::shared().getPlugin(pluginId));
+        inBackground([&] { PluginManager::shared().uninstallPlugin("com.example.other"); });
+        QVERIFY(backup().contains("Plugins"));
         inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
         QCOMPARE(backup(), "");
         PluginFolder::discard(m_container.path("disk"));
