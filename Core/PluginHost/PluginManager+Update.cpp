@@ -16,6 +16,14 @@
 
 namespace {
 
+/// Its folder among ours. In a copied home folder the present one may still be that in the old
+/// home, which stays as it is.
+QString placeOf(const Plugin& plugin)
+{
+    const auto plugins = AppPaths::pluginsDirectory() + '/';
+    return plugin.installPath.startsWith(plugins) ? plugin.installPath : plugins + plugin.id;
+}
+
 void restore(FolderReplacement& replacement, const QString& pluginId, const QString& backup)
 {
     try {
@@ -39,7 +47,7 @@ Plugin PluginManager::updatePlugin(
     if (metadata.id != id)
         throw makeError(localized("这是另一个插件：「%@」，而不是「%@」。", metadata.id, id));
     refuseUnconfirmed(metadata, agreed);
-    package.prepareFor(installed.installPath);
+    package.prepareFor(placeOf(installed));
     const auto templates = PluginMenuReader::parseMenuTemplatesFromPluginJson(
         package.folder() + "/plugin.json", id, package.folder());
 
@@ -47,7 +55,7 @@ Plugin PluginManager::updatePlugin(
     {
         const auto turn = lock();
         installed = installedPlugin(id);
-        updated = Plugin(metadata, installed.installPath);
+        updated = Plugin(metadata, placeOf(installed));
         updated.enabled = installed.enabled;
         updated.installedAt = installed.installedAt;
         updated.updatedAt = currentTime();
@@ -130,9 +138,8 @@ bool PluginManager::uninstall(const QString& id, Uninstallation when)
 
 void PluginManager::remove(const Plugin& plugin)
 {
-    // In a copied home folder it may still be the one in the old home. When the id in a manifest
-    // was changed, two plugins have the same folder.
-    const bool isOurs = plugin.installPath.startsWith(pluginsDirectory + '/');
+    const bool isOurs = placeOf(plugin) == plugin.installPath;
+    // When the id in a manifest was changed, two plugins have the same folder.
     const bool hasFolder = isOurs && Files::isTaken(plugin.installPath)
         && !hasOtherPluginAt(plugin.installPath, plugin.id);
     const auto hidden = hiddenPath(plugin, OnTheWay::Out);

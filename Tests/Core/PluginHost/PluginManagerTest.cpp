@@ -195,12 +195,19 @@ private Q_SLOTS:
     }
 
     /// The copy of the home folder may lack the plugin.
-    void removalLeavesTheOldHomeAlone()
+    void theOldHomeStaysAsItIs()
     {
         const auto former = m_container.path("old home");
+        const PluginSource source;
         inBackground([&] {
-            m_plugins.installPlugin(PluginSource().folder());
+            m_plugins.installPlugin(source.folder());
             Files::move(place(), former);
+            execute(("UPDATE plugins SET install_path = '" + former.toStdString() + "'").c_str());
+            source.write("main.lua", "return Plugin:extend()");
+            source.sign();
+            m_plugins.updatePlugin(toolId, source.folder());
+            QVERIFY(
+                Files::contents(former + "/main.lua") != Files::contents(place() + "/main.lua"));
             execute(("UPDATE plugins SET install_path = '" + former.toStdString() + "'").c_str());
             m_plugins.uninstallPlugin(toolId);
         });
