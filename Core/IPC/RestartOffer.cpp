@@ -13,6 +13,7 @@
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
+#include "Platform/Desktop/Windows/WebPanels.h"
 
 #include <algorithm>
 #include <QApplication>
@@ -164,5 +165,5 @@ bool RestartOffer::isAnyDialogOpen()
         = std::ranges::count_if(QApplication::topLevelWidgets(), [](const QWidget* window) {
               return window->isVisible() && qobject_cast<const QDialog*>(window);
           });
-    return count > int(isOpen);
+    return count > int(isOpen) || WebPanels::shared().isAnyOpen();
 }

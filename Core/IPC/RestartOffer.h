@@ -18,7 +18,8 @@ void show();
 /// Ends the program when nothing is at work any more, and starts what is installed now. Tells the
 /// user when that takes a while. Who waits for it gets the main window. On the main thread.
 void restart(bool isAwaited);
-/// Besides our own question. The user may not have read a result yet, or be filling in a form.
+/// Besides our own question. The user may not have read a result yet, or be filling in a form, also
+/// in a web page.
 bool isAnyDialogOpen();
 
 }

@@ -12,6 +12,7 @@
 #include "Platform/Desktop/Windows/UserRequest.h"
 #include "Platform/Desktop/Windows/WebPanelMessage.h"
 
+#include <algorithm>
 #include <map>
 #include <QUrl>
 #include <sys/socket.h>
@@ -59,6 +60,7 @@ public:
     ~Program() { m_socket->shutdown(); }
 
     bool hasEnded() const { return m_hasEnded; }
+    bool hasPanels() const { return !m_panels.empty(); }
 
     qint64 add(WebPanels::Events events)
     {
@@ -239,6 +241,14 @@ public:
         else if (options.html)
             panel->show(*options.html);
         return panel;
+    }
+
+    bool isAnyOpen() const override
+    {
+        return std::ranges::any_of(m_programs, [](const auto& entry) {
+            const auto program = entry.second.lock();
+            return program && program->hasPanels();
+        });
     }
 
 private:

@@ -52,6 +52,7 @@ public:
 
     /// Throws when there is no program for it.
     virtual std::unique_ptr<Panel> open(const Options& options, Events events) = 0;
+    virtual bool isAnyOpen() const = 0;
 
     static WebPanels& real();
 

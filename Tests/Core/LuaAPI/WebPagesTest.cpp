@@ -1,4 +1,5 @@
 #include "Core/Data/AppPaths.h"
+#include "Core/IPC/RestartOffer.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
 #include "Tests/Support/HttpServer.h"
@@ -104,6 +105,14 @@ private Q_SLOTS:
             m_sandbox->result("return (select(2, page:eval('for (;;);')).message)").contains(end));
         m_sandbox->run("page:close()");
         QTRY_COMPARE(m_sandbox->result("return closed"), "1");
+    }
+
+    /// What was written there would be lost.
+    void aNewVersionWaitsForOpenPages()
+    {
+        QVERIFY(RestartOffer::isAnyDialogOpen());
+        m_sandbox->run("page:close()");
+        QVERIFY(!RestartOffer::isAnyDialogOpen());
     }
 
     void closedPagesLeaveRoom()
