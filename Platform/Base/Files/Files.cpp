@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/FolderReader.h"
+#include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/PathBytes.h"
@@ -12,12 +13,15 @@
 #include "Platform/Base/Files/TreeCopy.h"
 #include "Platform/Base/Files/TreeRemoval.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/WaitUntil.h"
 
 #include <cerrno>
 #include <fcntl.h>
 #include <QFileInfo>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -102,6 +106,30 @@ void removeOriginal(const QString& source, const QString& copy, const CopiedItem
         original.show(source);
         fail(Access::Writing, source, systemError);
     }
+}
+
+/// For disks that take names which differ only in case for the same: there the item itself has its
+/// new name already. False when another one has it.
+bool renameInCase(const QString& source, const QString& destination)
+{
+    const auto name = destination.section('/', -1);
+    if (source.compare(destination, Qt::CaseInsensitive) != 0
+        || Files::list(parentOf(destination)).contains(name))
+        return false;
+    // Disks on a network, among others, go on telling of a name for a second.
+    const auto rename = [](const QString& from, const QString& to) {
+        const auto isFree = [&] { return !Files::isTaken(to); };
+        return waitUntil(3s, isFree, 50ms)
+            && ::rename(pathBytes(from).constData(), pathBytes(to).constData()) == 0;
+    };
+    // On FAT a change of the case alone would be none.
+    const auto between = uniqueDestinationPath(source);
+    if (!rename(source, between))
+        return false;
+    const bool isRenamed = rename(between, destination);
+    if (!isRenamed)
+        rename(between, source);
+    return isRenamed;
 }
 
 off_t sizeOf(const FileDescriptor& file)
@@ -340,6 +368,8 @@ void Files::move(const QString& source, const QString& destination, const CopySt
             AT_FDCWD, encoded(source).constData(), AT_FDCWD, encoded(destination).constData()))
         return;
     const int systemError = errno;
+    if (systemError == EEXIST && renameInCase(itself(source), itself(destination)))
+        return;
     refuseWayIntoItself(itself(source), itself(destination));
     // The message names the item that lacks the right.
     if (systemError == EACCES || systemError == EPERM)

@@ -746,6 +746,23 @@ private Q_SLOTS:
         QCOMPARE(Files::list(container.path()), QStringList("folder"));
     }
 
+    /// To such a disk a new name that differs only in case is the item's own.
+    void namesChangeTheirCaseOnEveryDisk()
+    {
+        const TestContainer container;
+        Files::createFile(container.path("Photo.JPG"), "text");
+        const auto move = [&](const char* name) {
+            return errorWhenRefused(SYS_renameat2, EEXIST,
+                [&] { Files::move(container.path("Photo.JPG"), container.path(name)); });
+        };
+        QCOMPARE(move("other.jpg"), EEXIST);
+        QCOMPARE(move("Photo.jpg"), 0);
+        QCOMPARE(Files::list(container.path()), QStringList("Photo.jpg"));
+        Files::createFile(container.path("Photo.JPG"), "other");
+        QCOMPARE(move("Photo.jpg"), EEXIST);
+        QCOMPARE(Files::contents(container.path("Photo.jpg")), "text");
+    }
+
     void keepsWhatIsInAFolderThatCantGo()
     {
         const QTemporaryDir folder;
