@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/Archive.h"
 
+#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/ExtractionFolder.h"
 #include "Platform/Base/Files/FileReplacement.h"
@@ -22,6 +23,7 @@
 #include <pwd.h>
 #include <QDir>
 #include <QFileInfo>
+#include <QStringDecoder>
 #include <sys/stat.h>
 
 namespace {
@@ -52,6 +54,15 @@ bool isEmptyZip(const QString& path)
 bool hasUnicodeNames(Archive::Format format)
 {
     return format == Archive::Format::Zip || format == Archive::Format::SevenZip;
+}
+
+/// Of a name that isn't UTF-8: Windows writes most in the encoding of its own language.
+QString windowsName(const QByteArray& name)
+{
+    const bool isChinese = Bundle::preferredLanguage() == "zh";
+    QStringDecoder decode(isChinese ? "GB18030" : "IBM850");
+    const QString text = decode(name);
+    return decode.hasError() ? pathText(name) : text;
 }
 
 class Reader {
@@ -108,8 +119,10 @@ public:
             name = archive_entry_pathname_utf8(entry);
         if (!name)
             throw ArchiveError("The archive holds a name that can't be read");
-        const auto text = m_hasUnicodeNames ? textIfUtf8(name) : std::nullopt;
-        return text ? textBytes(*text) : name;
+        if (!m_hasUnicodeNames)
+            return name;
+        const auto text = textIfUtf8(name);
+        return textBytes(text ? *text : windowsName(name));
     }
 
     size_t read(char* buffer, size_t size)

@@ -149,6 +149,20 @@ private Q_SLOTS:
         QCOMPARE(Files::attributes(container.path("target/程序"))->permissions, 0755);
     }
 
+    /// It writes them in the encoding of its own language.
+    void zipsFromWindowsKeepTheirNames()
+    {
+        const TestContainer container;
+        const auto archive = container.path("a.zip");
+        Files::createFile(container.path("12345678.txt"), "text");
+        Archive::create(archive, container.path("12345678.txt"));
+        Files::replaceContents(archive,
+            Files::contents(archive).replace("12345678", "\xd6\xd0\xce\xc4\xce\xc4\xbc\xfe"));
+        QCOMPARE(Archive::list(archive), QStringList("中文文件.txt"));
+        Archive::extract(archive, container.path("target"));
+        QCOMPARE(Files::contents(container.path("target/中文文件.txt")), "text");
+    }
+
     void zipGivesNoMoreThanAskedFor()
     {
         const TestContainer container;
@@ -329,6 +343,9 @@ private Q_SLOTS:
         QCOMPARE(Files::attributes(container.path("target/closed"))->permissions, 0700);
         chmod(qPrintable(container.path("source/closed")), 0700);
     }
+
+private:
+    const bool m_isChinese = qputenv("LANGUAGE", "zh");
 };
 
 QTEST_GUILESS_MAIN(ArchiveTest)
