@@ -2,7 +2,9 @@
 
 ---Pages of PDFs. Permission: `pdf`.
 ---
----Pages count from 1. Several are a text, `"1,3-5"`; those that the document doesn't have are left out. Existing files are replaced.
+---Pages count from 1. Several are a text, `"1,3-5"`; those that the document doesn't have are left out, and so is what isn't written like that, such as `3-`. Existing files are replaced.
+---
+---New documents have no bookmarks, title or author: **keep the old ones** where people need these.
 ---@class app.pdf
 app.pdf = {}
 
