@@ -3,6 +3,7 @@
 #include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/UnheldError.h"
 
 #include <array>
 #include <cerrno>
@@ -137,7 +138,7 @@ void ExtractionFolder::addLink(const Item& item, const QByteArray& target)
     const auto place = find(item.name, true);
     replace(place, item.name, [&](int folder, const char* name) {
         if (symlinkat(target.constData(), folder, name) != 0)
-            return -1;
+            fail(item.name, unheldError(errno));
         if (m_restoresOwners)
             fchownat(folder, name, item.owner, item.group, AT_SYMLINK_NOFOLLOW);
         if (item.modified)

@@ -1,6 +1,7 @@
 #include "Platform/Base/Files/Files.h"
 
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/UnheldError.h"
 
 #include <array>
 #include <cerrno>
@@ -29,8 +30,8 @@ void Files::makeLink(const QString& path, const QString& destination)
 {
     if (destination.contains(QChar::Null))
         throw FileError::fromSystem(FileError::Access::Writing, EINVAL, path);
-    check(::symlink(pathBytes(destination).constData(), pathBytes(path).constData()),
-        FileError::Access::Writing, path);
+    if (::symlink(pathBytes(destination).constData(), pathBytes(path).constData()) != 0)
+        throw FileError::fromSystem(FileError::Access::Writing, unheldError(errno), path);
 }
 
 QString Files::linkDestination(const QString& path)

@@ -8,6 +8,7 @@
 #include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RunningCopies.h"
+#include "Platform/Base/Files/UnheldError.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Outcome.h"
 #include "Platform/Base/Queues/WaitUntil.h"
@@ -126,12 +127,11 @@ private:
             destination.fail(Access::Writing);
     }
 
-    /// For what anybody may make where the disk can hold it: other rights wouldn't help.
+    /// For what anybody may make where the disk can hold it.
     static void checkHeld(const Place& destination, int result)
     {
-        const bool isHeld = errno != EPERM && errno != ENOSYS;
         if (result != 0)
-            destination.fail(Access::Writing, isHeld ? errno : EOPNOTSUPP);
+            destination.fail(Access::Writing, unheldError(errno));
     }
 
     void copyNode(const Place& source, const Place& destination, const struct stat& info) const

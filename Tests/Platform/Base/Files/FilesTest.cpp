@@ -746,6 +746,21 @@ private Q_SLOTS:
         QCOMPARE(Files::list(container.path()), QStringList("folder"));
     }
 
+    /// USB sticks do: there people would look for missing rights.
+    void disksWithoutLinksSaySo()
+    {
+        const TestContainer container;
+        Files::makeFolder(container.path("folder"));
+        Files::makeLink(container.path("folder/link"), "elsewhere");
+        Archive::create(container.path("a.tar"), container.path("folder"));
+        const QList<std::function<void()>> attempts {
+            [&] { Files::copy(container.path("folder"), container.path("copy")); },
+            [&] { Archive::extract(container.path("a.tar"), container.path("unpacked")); },
+        };
+        for (const auto& attempt : attempts)
+            QCOMPARE(errorWhenRefused(SYS_symlinkat, EPERM, attempt), EOPNOTSUPP);
+    }
+
     /// To such a disk a new name that differs only in case is the item's own.
     void namesChangeTheirCaseOnEveryDisk()
     {
