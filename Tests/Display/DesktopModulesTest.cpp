@@ -501,9 +501,9 @@ private Q_SLOTS:
         run("setxkbmap", { "us,de,ru" });
         run("python3",
             { "-c",
-                "from ctypes import *; x11 = CDLL('libX11.so.6'); x11.XOpenDisplay.restype = c_void_p;"
-                "display = c_void_p(x11.XOpenDisplay(None)); x11.XkbLockGroup(display, 0x100, 2);"
-                "x11.XCloseDisplay(display)" });
+                "from ctypes import *; x11 = CDLL('libX11.so.6');"
+                "x11.XOpenDisplay.restype = c_void_p; display = c_void_p(x11.XOpenDisplay(None));"
+                "x11.XkbLockGroup(display, 0x100, 2); x11.XCloseDisplay(display)" });
         const QString text = "lina@example.com [1] ~ й";
         QCOMPARE(m_sandbox.result("return app.keyboard.type('" + text + "')"), "true");
         QTRY_COMPARE(field.text(), text);
