@@ -14,7 +14,7 @@ app.database = {}
 ---end
 ---db:close() --> true
 ---```
----@param path string also with `~`; `":memory:"` for one that is never stored
+---@param path string a whole one, also with `~`: `"photos.db"` alone would lie wherever the program was started. `":memory:"` is never stored
 ---@return app.database.Database? database
 ---@return Failure? failure also beyond 50 open ones
 function app.database.open(path) end
