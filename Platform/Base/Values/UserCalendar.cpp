@@ -93,7 +93,7 @@ QString written(const Format& format, double time)
 }
 
 /// The program's language, and the region whose formats the user has chosen for dates.
-QByteArray localeForDates()
+QString languageAndRegion()
 {
     const QLocale program;
     if (program.language() == QLocale::C)
@@ -101,14 +101,11 @@ QByteArray localeForDates()
     const QLocale formats(
         qEnvironmentVariableIsEmpty("LC_ALL") ? qEnvironmentVariable("LC_TIME") : QString());
     if (formats.language() == QLocale::C || formats.territory() == program.territory())
-        return program.name().toLatin1();
-    // Without its script, Chinese would be traditional in most countries. The year stays as it is,
-    // also where others are in use.
+        return program.name();
+    // Without its script, Chinese would be traditional in most countries.
     return QStringList { QLocale::languageToCode(program.language()),
-        QLocale::scriptToCode(program.script()),
-        QLocale::territoryToCode(formats.territory()) + "@calendar=gregorian" }
-        .join('_')
-        .toLatin1();
+        QLocale::scriptToCode(program.script()), QLocale::territoryToCode(formats.territory()) }
+        .join('_');
 }
 
 }
@@ -116,7 +113,9 @@ QByteArray localeForDates()
 void UserCalendar::Close::operator()(void** calendar) const { ucal_close(calendar); }
 
 UserCalendar::UserCalendar()
-    : m_locale(localeForDates())
+    // The library would write 2569 in Thailand, and other digits in Egypt. The desktop doesn't, nor
+    // do the files and servers that plugins read.
+    : m_locale(languageAndRegion().toLatin1() + "@calendar=gregorian;numbers=latn")
 {
     UErrorCode status = U_ZERO_ERROR;
     m_calendar.reset(ucal_open(nullptr, 0, m_locale.constData(), UCAL_DEFAULT, &status));

@@ -45,6 +45,14 @@ private Q_SLOTS:
         for (const auto* written : { "9 Sept 2026", "9 Sep 2026" })
             QVERIFY2(UserCalendar().parse(written, "d MMM yyyy"), written);
         qunsetenv("LC_TIME");
+        // What plugins store has the same years and digits everywhere.
+        for (const auto* language : { "th_TH", "fa_IR", "ar_EG" }) {
+            QLocale::setDefault(QLocale(language));
+            const auto seconds = double(date.toSecsSinceEpoch());
+            QCOMPARE(UserCalendar().text(seconds, "yyyy-MM-dd HH:mm"), "2026-03-04 17:05");
+            QCOMPARE(UserCalendar().parse("2026-03-04 17:05", "yyyy-MM-dd HH:mm"), seconds);
+        }
+        QLocale::setDefault(QLocale("en_US"));
         // Travellers don't start the program anew.
         for (const auto* zone : { "Asia/Tokyo", ":/usr/share/zoneinfo/Asia/Tokyo" }) {
             qputenv("TZ", zone);
