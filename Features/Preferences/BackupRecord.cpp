@@ -19,54 +19,56 @@ QString hex(const QByteArray& digest) { return QString::fromLatin1(digest.toHex(
 
 QString digestOf(const QString& path, FileAttributes::Type type)
 {
-    try {
-        return hex(type == FileAttributes::Type::Link
-                ? Digest::of(Files::linkDestination(path).toUtf8())
-                : Digest::ofFile(path));
-    } catch (const FileError&) {
-        // It may have gone just now.
-        return unread;
-    }
+    return hex(type == FileAttributes::Type::Link
+            ? Digest::of(Files::linkDestination(path).toUtf8())
+            : Digest::ofFile(path));
 }
 
-QStringList namesIn(const QString& folder)
-{
-    try {
-        return Files::list(folder);
-    } catch (const FileError&) {
-        return {};
-    }
-}
+struct Reading {
+    std::function<bool(qint64 size)> isWanted;
+    BackupRecord::Unreadable unreadable;
 
-using IsRead = std::function<bool(qint64 size)>;
+    template <class Result, class Read> Result valueOr(const Result& fallback, Read&& read) const
+    {
+        try {
+            return read();
+        } catch (const FileError&) {
+            if (unreadable == BackupRecord::Unreadable::Refused)
+                throw;
+            return fallback;
+        }
+    }
+};
 
 void addItem(
-    const QString& backup, const QString& path, const IsRead& isRead, BackupRecord::Items& items)
+    const QString& backup, const QString& path, const Reading& reading, BackupRecord::Items& items)
 {
     using Type = FileAttributes::Type;
     const auto place = backup + '/' + path;
-    const auto attributes = Files::attributes(place);
+    const auto attributes = reading.valueOr(std::optional<FileAttributes>(),
+        [&] { return std::optional(Files::requiredAttributes(place)); });
     if (!attributes || attributes->type == Type::Other)
         return;
     if (attributes->type != Type::Folder) {
         const auto size = attributes->size;
-        const bool isWanted = attributes->type == Type::Link || isRead(size);
+        const bool isWanted = attributes->type == Type::Link || reading.isWanted(size);
+        const auto digest = [&] { return digestOf(place, attributes->type); };
         items.insert(path,
-            { isWanted ? digestOf(place, attributes->type) : unread, size,
+            { isWanted ? reading.valueOr(unread, digest) : unread, size,
                 attributes->type == Type::File && (attributes->permissions & S_IXUSR) != 0 });
         return;
     }
     items.insert(path, {});
-    for (const auto& name : namesIn(place))
-        addItem(backup, path + '/' + name, isRead, items);
+    for (const auto& name : reading.valueOr(QStringList(), [&] { return Files::list(place); }))
+        addItem(backup, path + '/' + name, reading, items);
 }
 
 BackupRecord::Items listItems(
-    const QString& backup, const QStringList& folders, const IsRead& isRead)
+    const QString& backup, const QStringList& folders, const Reading& reading)
 {
     BackupRecord::Items items;
     for (const auto& folder : folders)
-        addItem(backup, folder, isRead, items);
+        addItem(backup, folder, reading, items);
     return items;
 }
 
@@ -102,15 +104,17 @@ void removeTables(SQLite::Database& database)
 
 }
 
-BackupRecord::Items BackupRecord::itemsIn(const QString& backup, const QStringList& folders)
+BackupRecord::Items BackupRecord::itemsIn(
+    const QString& backup, const QStringList& folders, Unreadable unreadable)
 {
-    return listItems(backup, folders, [](qint64) { return true; });
+    return listItems(backup, folders, { [](qint64) { return true; }, unreadable });
 }
 
 BackupRecord::Items BackupRecord::itemsIn(
     const QString& backup, const QStringList& folders, const QSet<qint64>& sizes)
 {
-    return listItems(backup, folders, [&](qint64 size) { return sizes.contains(size); });
+    return listItems(backup, folders,
+        { [&](qint64 size) { return sizes.contains(size); }, Unreadable::PassedOver });
 }
 
 qint64 BackupRecord::roomOf(const Items& items)

@@ -34,7 +34,11 @@ struct BackupRecord {
     /// by that.
     QString identity {};
 
-    static Items itemsIn(const QString& backup, const QStringList& folders);
+    /// Others may take something away meanwhile. What nobody but the caller knows is read whole, or
+    /// the failure is thrown: a restore removes what its record lacks.
+    enum class Unreadable { PassedOver, Refused };
+    static Items itemsIn(const QString& backup, const QStringList& folders,
+        Unreadable unreadable = Unreadable::PassedOver);
     /// The same, but reads only files of these sizes. No item is listed with what the others get
     /// for a digest.
     static Items itemsIn(

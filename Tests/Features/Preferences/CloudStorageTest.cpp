@@ -36,6 +36,8 @@
 
 #include <cerrno>
 #include <cstdio>
+#include <dirent.h>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <limits>
 #include <QApplication>
@@ -65,6 +67,8 @@ struct Disk {
     /// Otherwise only one call fails.
     std::atomic<bool> staysBroken = false;
     std::atomic<bool> canExchange = true;
+    /// One of the looks into the folders of a new backup fails.
+    std::atomic<int> looksUntilFailure = never;
     /// So many bytes are free, unless it is what there really is.
     static constexpr qint64 real = -1;
     std::atomic<qint64> room = real;
@@ -159,6 +163,15 @@ int statvfs(const char* path, struct statvfs* space) noexcept
     space->f_blocks = real.f_blocks;
     space->f_bavail = disk.room == Disk::real ? real.f_bavail : disk.room.load();
     return 0;
+}
+DIR* fdopendir(int folder)
+{
+    static const auto real = reinterpret_cast<DIR* (*)(int)>(dlsym(RTLD_NEXT, "fdopendir"));
+    const auto path = Files::linkDestination("/proc/self/fd/" + QString::number(folder));
+    if (!path.contains("/.new-") || --disk.looksUntilFailure != 0)
+        return real(folder);
+    errno = EIO;
+    return nullptr;
 }
 int unlinkat(int folder, const char* path, int flags)
 {
@@ -694,6 +707,23 @@ return Tool
         QCOMPARE(Files::list(separate()).size(), 1);
         disk.canExchange = true;
         PluginFolder::discard(container());
+    }
+
+    void noBackupLacksWhatCantBeRead()
+    {
+        startAnew();
+        int look = 0;
+        do {
+            mark("whole");
+            disk.looksUntilFailure = ++look;
+            if (backup().isEmpty()) {
+                mark("other");
+                QCOMPARE(restore(), "");
+                QCOMPARE(marks(), all("whole"));
+            }
+        } while (disk.looksUntilFailure <= 0);
+        disk.looksUntilFailure = Disk::never;
+        QVERIFY2(look > 5, qPrintable(QString::number(look)));
     }
 
     void replacedMenusComeBack()
