@@ -44,7 +44,8 @@ QString rootOf(const QString& picked)
 }
 
 /// The program's part of the cloud folder, ready for use. Without links, so that it has one name.
-QString containerFolderInCloud()
+/// A restore doesn't write there, and needs it only for what lies in it.
+QString containerFolderInCloud(CloudStorageError::Reason failure)
 {
     const auto& cloud = CloudFolder::shared();
     // Never made here: it would lie below the empty place of a disk that isn't connected.
@@ -55,6 +56,8 @@ QString containerFolderInCloud()
         CloudBackups(folder).prepare();
     } catch (const FileError& error) {
         Log::error("Failed to create iCloud Documents directory: ", error);
+        if (failure == CloudStorageError::RestoreFailed)
+            return folder;
         const bool isReadOnly = error.code() == FileError::WriteNoPermission
             || error.code() == FileError::WriteVolumeReadOnly;
         throw CloudStorageError(
@@ -302,7 +305,7 @@ void CloudStorage::run(CloudStorageError::Reason failure, const Progress& progre
             Outcome<void>::failure(CloudStorageError(CloudStorageError::Unavailable)));
     m_queue.post([=, this] {
         const auto outcome = outcomeOf([=, this](LeavableWork& leavable) {
-            const auto folder = containerFolderInCloud();
+            const auto folder = containerFolderInCloud(failure);
             attempt(failure, [&] {
                 work(folder,
                     CloudTransfer(

@@ -826,6 +826,13 @@ return Tool
         QCOMPARE(present(), QStringList(LastBackup::stored().identity));
         QVERIFY(earlier().contains(good));
         m_storage.setAutoBackupEnabled(false);
+
+        mark("last");
+        // Nobody can make anything there.
+        choose("/proc");
+        QCOMPARE(restore(Missing::Refused, replaced()), "");
+        QVERIFY(marks() != all("last"));
+        choose(cloud());
     }
 
     /// A restore gives the menus of plugins their titles in the language of this computer.
