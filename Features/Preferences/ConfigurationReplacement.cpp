@@ -210,6 +210,18 @@ void saveOld()
     Files::move(saving, oldFolder());
 }
 
+void putAside(const QString& name)
+{
+    const auto aside = oldFolder() + '/' + name;
+    const bool isLink = Files::isLink(place(name));
+    const auto destination = isLink ? Files::linkDestination(place(name)) : QString();
+    if (!isLink || destination.startsWith('/'))
+        return Files::move(place(name), aside);
+    // From there it would lead nowhere.
+    Files::makeLink(aside, place(destination));
+    Files::remove(place(name));
+}
+
 void putNewInPlace()
 {
     const auto incoming = ConfigurationReplacement::incomingFolder();
@@ -217,7 +229,7 @@ void putNewInPlace()
         // An undo takes away only what has an old folder.
         if (!Files::isTaken(place(name)))
             Files::makeFolder(place(name));
-        Files::move(place(name), oldFolder() + '/' + name);
+        putAside(name);
         moveIntoPlace(incoming + '/' + name, place(name));
         Log::info("Restored ", name, " from iCloud");
     }

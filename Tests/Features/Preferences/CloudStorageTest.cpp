@@ -1067,13 +1067,14 @@ return Tool
 
     void allOfTheReplacedComesBack_data()
     {
-        QTest::addColumn<bool>("isElsewhere");
+        QTest::addColumn<QString>("link");
         QTest::addColumn<bool>("comesLater");
         QTest::addColumn<QString>("menus");
-        QTest::newRow("templates on another disk") << true << false << "mine";
-        QTest::newRow("no plugin data in the backup") << false << false << "mine";
-        QTest::newRow("plugin data comes later") << false << true << "mine";
-        QTest::newRow("nothing else has changed") << false << true << "theirs";
+        QTest::newRow("templates on another disk") << m_container.path("disk") << false << "mine";
+        QTest::newRow("link that tells the way from here") << "disk" << false << "mine";
+        QTest::newRow("no plugin data in the backup") << "" << false << "mine";
+        QTest::newRow("plugin data comes later") << "" << true << "mine";
+        QTest::newRow("nothing else has changed") << "" << true << "theirs";
     }
     void allOfTheReplacedComesBack()
     {
@@ -1084,13 +1085,13 @@ return Tool
         mark(menus);
         Files::replaceContents(AppPaths::pluginDataDirectory() + "/data", "mine@");
         const auto before = marks();
-        QFETCH(bool, isElsewhere);
+        QFETCH(QString, link);
         QFETCH(bool, comesLater);
         const auto disk = m_container.path("disk");
-        if (isElsewhere) {
+        if (!link.isEmpty()) {
             const auto resources = AppPaths::resourcesDirectory();
             Files::move(resources, disk);
-            Files::makeLink(resources, disk);
+            Files::makeLink(resources, link);
         } else {
             PluginFolder::discard(separate());
             Files::move(documents() + "/PluginData", disk);
