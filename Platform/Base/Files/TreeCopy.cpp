@@ -198,10 +198,14 @@ private:
             const auto reason = error.systemError == EEXIST
                 ? FileError::fromSystem(Access::Writing, ENOTUNIQ, error.path)
                 : error;
-            if (!m_leftOut || !isOnlyOfItem(reason))
+            if (!isOnlyOfItem(reason))
                 throw reason;
-            m_leftOut->emplace_back(
-                FileError::Code(reason.code()), reason.systemError, source.path);
+            // What the disk can't hold has to be changed where it is. Nothing stays of the copy.
+            const FileError ofOriginal(FileError::Code(reason.code()), reason.systemError,
+                reason.path == destination.path ? source.path : reason.path);
+            if (!m_leftOut)
+                throw ofOriginal;
+            m_leftOut->push_back(ofOriginal);
             // A broken disk takes its time for each item.
             goOn(destination, 0);
         }

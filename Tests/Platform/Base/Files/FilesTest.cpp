@@ -741,7 +741,15 @@ private Q_SLOTS:
         const auto folder = container.path("folder");
         Files::makeFolder(folder);
         Files::makeLink(folder + "/link", "elsewhere");
-        const auto copy = [&] { Files::copy(folder, container.path("copy")); };
+        const auto copy = [&] {
+            try {
+                Files::copy(folder, container.path("copy"));
+            } catch (const FileError& error) {
+                // People look for it there.
+                if (error.path == folder + "/link")
+                    throw;
+            }
+        };
         QCOMPARE(errorWhenRefused(SYS_symlinkat, EEXIST, copy), ENOTUNIQ);
         QCOMPARE(Files::list(container.path()), QStringList("folder"));
     }
