@@ -269,8 +269,12 @@ QString IconLoader::importAppIcon(const QString& file)
 
 void IconLoader::shrinkImportedIcons()
 {
+    const auto folder = AppPaths::iconsDirectory();
+    // Behind links lie pictures that nobody has imported.
+    if (Files::isLink(folder))
+        return;
     for (const auto& file :
-        QDir(AppPaths::iconsDirectory()).entryInfoList({ "*.png" }, QDir::Files)) {
+        QDir(folder).entryInfoList({ "*.png" }, QDir::Files | QDir::NoSymLinks)) {
         const auto path = file.filePath();
         const auto size = PictureFile::size(path).value_or(QSize());
         if (std::max(size.width(), size.height()) <= importedSize)

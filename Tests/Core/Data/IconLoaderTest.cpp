@@ -157,8 +157,11 @@ private Q_SLOTS:
 
         // As an earlier version has left it.
         QVERIFY(QImage(photo).save(icon));
+        Files::makeLink(AppPaths::iconsDirectory() + "/link.png", m_container.path("own.png"));
+        QVERIFY(QImage(photo).save(m_container.path("own.png")));
         IconLoader::shrinkImportedIcons();
         QCOMPARE(QImage(icon).size(), QSize(256, 128));
+        QCOMPARE(QImage(m_container.path("own.png")).size(), QSize(3000, 1500));
 
         Files::replaceContents(m_container.path("text.png"), "No picture");
         try {
