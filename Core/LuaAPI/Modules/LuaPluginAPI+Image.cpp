@@ -1,5 +1,7 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Platform/Base/AppError.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/OtherCase.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Images/PictureDrawing.h"
 #include "Platform/Images/PictureEncoder.h"
@@ -47,7 +49,9 @@ LuaResult save(const QImage& picture, const QString& path, const QString& format
 /// Only the first page or frame is read, and the others would be gone with their file.
 void requireOtherTarget(const QString& source, const QString& target)
 {
-    if (QFileInfo(source) != QFileInfo(target))
+    const bool isSame = QFileInfo(source) == QFileInfo(target)
+        || (Files::exists(target) && isInOtherCase(target, source));
+    if (!isSame)
         return;
     if (const int count = PictureFile::pageCount(source); count > 1) {
         throw AppError("Image", 2,

@@ -7,6 +7,7 @@
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/InsideFolder.h"
+#include "Platform/Base/Files/OtherCase.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/Places.h"
 #include "Platform/Base/Files/RunningCopies.h"
@@ -112,9 +113,7 @@ void removeOriginal(const QString& source, const QString& copy, const CopiedItem
 /// new name already. False when another one has it.
 bool renameInCase(const QString& source, const QString& destination)
 {
-    const auto name = destination.section('/', -1);
-    if (source.compare(destination, Qt::CaseInsensitive) != 0
-        || Files::list(parentOf(destination)).contains(name))
+    if (!isInOtherCase(destination, source))
         return false;
     // Disks on a network, among others, go on telling of a name for a second.
     const auto rename = [](const QString& from, const QString& to) {

@@ -49,12 +49,13 @@ local path = folder .. "two.gif"
 local file = io.open(path, "wb")
 file:write("GIF89a\1\0\1\0\128\0\0\255\0\0\0\0\255" .. frame .. frame .. ";")
 file:close()
-local result = { app.image.convert(path, folder .. "one.gif") }
+local result = {}
+for _, name in ipairs({ "one.gif", "TWO.gif", "TWO.gif" }) do result[#result + 1] = app.image.convert(path, folder .. name) end
 for _, done in ipairs({ app.image.resize(path, path, 5, 5), app.image.convert(path, path), app.image.thumbnail(path, path, 1),
     app.image.flip(path, path, "vertical"), (app.image.composite(path, folder .. "a.png", path)),
     (app.image.composite(folder .. "a.png", path, path)) }) do result[#result + 1] = done end
 return result
---> [true,false,false,false,false,false,false]
+--> [true,true,true,false,false,false,false,false,false]
 
 ---- the small preview isn't the raw photo
 app.image.convert(folder .. "a.png", folder .. "preview.tif")
