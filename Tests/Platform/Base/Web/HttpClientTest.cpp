@@ -221,6 +221,18 @@ private Q_SLOTS:
         QCOMPARE(settings.asked, QStringList("http://example.test"));
     }
 
+    void reachesThisMachineWithoutAProxy()
+    {
+        const auto usual = qgetenv("no_proxy");
+        qunsetenv("no_proxy");
+        qputenv("http_proxy", "http://127.0.0.1:1");
+        const auto answer = Outcome<HttpResponse>::of(
+            [&] { return HttpClient::perform({ .url = m_server.url("/page") }); });
+        qunsetenv("http_proxy");
+        qputenv("no_proxy", usual);
+        QVERIFY2(answer, qUtf8Printable(answer.errorText()));
+    }
+
     void failures()
     {
         QCOMPARE(reasonOf({ .url = "" }), HttpError::InvalidAddress);
