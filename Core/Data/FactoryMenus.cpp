@@ -129,7 +129,7 @@ qint64 pluginsSubmenu(SQLite::Database& database)
 /// Whether items lead to this folder or into it.
 bool isInUse(SQLite::Database& database, const QString& folder)
 {
-    return folder.startsWith("~/")
+    return folder != "~"
         && Sql::firstValue<int>(Sql::statement(database,
             "SELECT 1 FROM menu_items WHERE instr(target_path || '/', ? || '/') = 1", folder));
 }

@@ -161,10 +161,11 @@ private Q_SLOTS:
                 Bundle::main().resource("Tevolta.db").value(), onlyEmacs);
             return itemTitled(MenuManager(database), "复制到下载").targetPath;
         };
-        const auto nameFolders = [&](const QByteArray& desktop, const QByteArray& downloads) {
+        const auto nameFolders = [&](const QByteArray& desktop, const QByteArray& downloads,
+                                     const QByteArray& disk = "$HOME") {
             Files::replaceContents(container.path("home/.config/user-dirs.dirs"),
-                "XDG_DESKTOP_DIR=\"$HOME/" + desktop + "\"\nXDG_DOWNLOAD_DIR=\"$HOME/" + downloads
-                    + "\"\n");
+                "XDG_DESKTOP_DIR=\"$HOME/" + desktop + "\"\nXDG_DOWNLOAD_DIR=\"" + disk + '/'
+                    + downloads + "\"\n");
         };
         QCOMPARE(downloads(), "~/下载");
         Files::remove(container.path("home/下载"));
@@ -175,6 +176,13 @@ private Q_SLOTS:
         QCOMPARE(downloads(), "~/Desktop/Downloads");
         nameFolders("Desktop", "Desktop");
         QCOMPARE(downloads(), "~/Desktop");
+        nameFolders("桌面", "下载");
+        QCOMPARE(downloads(), "~/下载");
+        // A disk that isn't there at a login.
+        nameFolders("桌面", "Downloads", "/media/disk");
+        QCOMPARE(downloads(), "/media/disk/Downloads");
+        nameFolders("桌面", "");
+        QCOMPARE(downloads(), "/media/disk/Downloads");
         nameFolders("桌面", "下载");
         QCOMPARE(downloads(), "~/下载");
     }
