@@ -76,12 +76,38 @@ GList* itemsFor(const std::shared_ptr<const Clicked>& clicked)
     return menuItems<Host>(MenuService::menu(clicked->target()), clicked);
 }
 
+/// The only one, which the file manager makes at its start and keeps.
+HostMenuProvider* s_provider = nullptr;
+
+/// Nemo and Caja keep the menu of a folder until another one is opened or this is heard.
+void tellOfChange() { HOST(menu_provider_emit_items_updated_signal)(s_provider); }
+
 #ifdef HOST_NAUTILUS
 /// It asks for a selection and for the folder around it, one right after the other.
 std::weak_ptr<Clicked> s_lastSelection;
 #else
 /// They ask for the folder when a window has opened it. The window remembers it under this name.
 constexpr auto shownFolder = "tevolta-shown-folder";
+/// What was selected last in a window.
+constexpr auto lastSelection = "tevolta-selection";
+
+/// The menu that is open, not one that leads on from it.
+GtkWidget* openMenu()
+{
+    auto* menu = gtk_grab_get_current();
+    if (!GTK_IS_MENU(menu))
+        return nullptr;
+    while (auto* parent = gtk_menu_shell_get_parent_shell(GTK_MENU_SHELL(menu)))
+        menu = parent;
+    return menu;
+}
+
+/// The menu has closed, and the next one is for what is selected now.
+void askAgain(GtkWidget* menu)
+{
+    g_signal_handlers_disconnect_by_func(menu, reinterpret_cast<gpointer>(askAgain), nullptr);
+    tellOfChange();
+}
 #endif
 
 GList* selectionItems(HostMenuProvider*, HOST_WINDOW GList* files)
@@ -99,6 +125,16 @@ GList* selectionItems(HostMenuProvider*, HOST_WINDOW GList* files)
 #else
     if (const auto* folder = g_object_get_data(G_OBJECT(window), shownFolder))
         clicked->shownFolder = static_cast<const char*>(folder);
+    using Selection = std::shared_ptr<const Clicked>;
+    const auto* last = static_cast<Selection*>(g_object_get_data(G_OBJECT(window), lastSelection));
+    // They also ask when they select other files while a menu is open, such as those just pasted,
+    // and Caja changes that menu. It stays the one of the files that were clicked.
+    if (auto* menu = openMenu(); menu && last) {
+        g_signal_connect(menu, "selection-done", G_CALLBACK(askAgain), nullptr);
+        return itemsFor(*last);
+    }
+    g_object_set_data_full(G_OBJECT(window), lastSelection, new Selection(clicked),
+        [](gpointer selection) { delete static_cast<Selection*>(selection); });
 #endif
     return itemsFor(clicked);
 }
@@ -117,12 +153,6 @@ GList* backgroundItems(HostMenuProvider*, HOST_WINDOW HostFileInfo* folder)
 #endif
     return itemsFor(clicked);
 }
-
-/// The only one, which the file manager makes at its start and keeps.
-HostMenuProvider* s_provider = nullptr;
-
-/// Nemo and Caja keep the menu of a folder until another one is opened or this is heard.
-void tellOfChange() { HOST(menu_provider_emit_items_updated_signal)(s_provider); }
 
 void initialize(GTypeInstance* provider, gpointer)
 {

@@ -4,6 +4,7 @@
 #include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Base/Session/SessionService.h"
+#include "Platform/Desktop/Input/Pasteboard.h"
 #include "Platform/Desktop/Programs/FileManagerProgram.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 #include "Tests/Support/DesktopUser.h"
@@ -175,6 +176,15 @@ private Q_SLOTS:
                 QTest::qWait(2000);
             };
             QVERIFY(runsOn({ m_files, m_files + "/c.txt" }, { "End" }, selectAnother));
+        } else if (program != "thunar") {
+            // They get the file from this process, which answers when the menu is open already, and
+            // then select it.
+            Files::createFile(m_elsewhere + "/pasted", {});
+            Pasteboard::real().setCutFiles({ m_elsewhere + "/pasted" });
+            const auto answer = [] { QTest::qWait(2000); };
+            answer();
+            QVERIFY(runsOn({ m_files, m_files + '/' + m_name }, { "Home", "ctrl+v" }, answer));
+            Files::remove(m_files + "/pasted");
         }
 
         const auto isShown = [&](const QString& folder) {
