@@ -101,7 +101,8 @@ QString PluginLocalization::resolveLocale(const std::optional<QString>& defaultL
     }
     if (defaultLocale && m_availableLocales.contains(*defaultLocale))
         return *defaultLocale;
-    return m_availableLocales.first();
+    // As the program itself.
+    return m_availableLocales.contains("en") ? "en" : m_availableLocales.first();
 }
 
 void PluginLocalization::loadLocaleFile(const QString& path)

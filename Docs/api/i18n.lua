@@ -2,7 +2,7 @@
 
 ---The plugin's translations: `locales/en.json`, `locales/zh-Hans.json` and so on, each `{ "key": "text" }`. No permission needed.
 ---
----The person's first language that the plugin has is used; without one the one that the manifest names as `locale`, else the first by the alphabet.
+---The person's first language that the plugin has is used; without one the one that the manifest names as `locale`, else English, else the first by the alphabet.
 ---@class app.i18n
 app.i18n = {}
 

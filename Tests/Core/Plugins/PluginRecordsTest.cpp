@@ -157,6 +157,8 @@ private Q_SLOTS:
             << "zh-Hant";
         QTest::newRow("the plugin's own") << QStringList { "de", "fr" } << "fr"
                                           << "fr";
+        QTest::newRow("English") << QStringList { "de", "en" } << "es"
+                                 << "en";
         QTest::newRow("first") << QStringList { "fr", "de" } << "es"
                                << "de";
         QTest::newRow("none") << QStringList {} << "fr"
