@@ -150,6 +150,8 @@ BackupContents::BackupContents(QString folder)
             m_identity = m_record->identity;
         m_plugins = pluginFolders(database);
     } catch (const std::exception& error) {
+        if (dynamic_cast<const FileError*>(&error))
+            m_diskFailure = std::current_exception();
         Log::warning("[CloudStorage] Unreadable database in ", m_folder, ": ", error);
     }
 }

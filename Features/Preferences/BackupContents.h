@@ -2,6 +2,7 @@
 
 #include "Features/Preferences/BackupRecord.h"
 
+#include <exception>
 #include <QStringList>
 
 /// A backup as it lies in a folder, where a sync program may still be at work.
@@ -31,6 +32,8 @@ public:
     QString identity() const { return m_identity; }
     /// Has the database arrived, and undamaged?
     bool hasMenus() const { return m_isDatabaseWhole && m_isDatabaseReadable; }
+    /// Why the disk couldn't give the database, which may be sound.
+    const std::exception_ptr& diskFailure() const { return m_diskFailure; }
     /// A sync program keeps the database of one of two backups under another name.
     static bool isConflictingDatabase(const QString& file);
     /// Empty when the backup doesn't tell.
@@ -75,6 +78,7 @@ private:
     std::optional<BackupRecord> m_record;
     bool m_isDatabaseWhole = false;
     bool m_isDatabaseReadable = false;
+    std::exception_ptr m_diskFailure;
     /// Folders in `Plugins` that the database names.
     QStringList m_plugins;
     mutable std::optional<BackupRecord::Items> m_present;

@@ -83,7 +83,7 @@ QList<CloudBackups::Backup> CloudBackups::all() const
         const auto identity = contents.hasMenus() ? contents.identity() : name;
         if (std::ranges::find(backups, identity, &Backup::identity) == backups.end())
             backups.append({ identity, folder, contents.computer(), contents.date(),
-                contents.hasMenus(), contents.order() });
+                contents.hasMenus(), contents.order(), contents.diskFailure() });
     };
     const auto last = BackupContents(documents()).identity();
     add(last, documents());

@@ -28,6 +28,7 @@ public:
         bool hasMenus = false;
         /// See BackupRecord.
         QDateTime order {};
+        std::exception_ptr diskFailure {};
     };
 
     explicit CloudBackups(QString folder);

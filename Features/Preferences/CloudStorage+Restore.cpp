@@ -36,6 +36,14 @@ QList<CloudBackups::Backup> CloudStorage::restorableBackups() const
     return backups;
 }
 
+void CloudStorage::requireReadableBackups() const
+{
+    for (const auto& backup : look(&CloudBackups::all)) {
+        if (backup.diskFailure)
+            std::rethrow_exception(backup.diskFailure);
+    }
+}
+
 QList<CloudBackups::Backup> CloudStorage::earlierBackups() const
 {
     auto backups = look(&CloudBackups::earlier);

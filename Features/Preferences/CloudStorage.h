@@ -60,6 +60,8 @@ public:
 
     /// The newest first, one of each computer. Reads the cloud folder.
     QList<CloudBackups::Backup> restorableBackups() const;
+    /// Throws when a backup is there, but its disk can't be read: it must not pass for none.
+    void requireReadableBackups() const;
     /// Those that newer ones have replaced in the cloud folder, and what this computer had before
     /// its restores. Both for `restore()`, the newest first, and without what it has now.
     QList<CloudBackups::Backup> earlierBackups() const;

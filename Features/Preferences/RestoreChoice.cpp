@@ -49,6 +49,8 @@ RestoreChoice RestoreChoice::present()
     for (const auto& backup : earlier)
         items.append(itemOf(backup, localized("较早的备份，%@", describe(backup))));
     items += itemsOf(replaced);
+    if (items.isEmpty())
+        storage.requireReadableBackups();
     std::ranges::stable_sort(
         items.begin() + backups.size(), items.end(), std::greater(), &Item::date);
 

@@ -726,6 +726,20 @@ return Tool
         QVERIFY2(look > 5, qPrintable(QString::number(look)));
     }
 
+    void failingDisksDontPassForEmpty()
+    {
+        startAnew();
+        PluginFolder::discard(m_container.path("Replaced"));
+        QVERIFY(inBackground(RestoreChoice::present).items.isEmpty());
+        QCOMPARE(backup(), "");
+        PluginFolder::discard(separate());
+        const auto database = documents() + "/Tevolta.db";
+        Files::remove(database);
+        // Reading its beginning fails.
+        Files::makeLink(database, "/proc/self/mem");
+        QVERIFY_EXCEPTION_THROWN(inBackground(RestoreChoice::present), FileError);
+    }
+
     void replacedMenusComeBack()
     {
         startAnew();
