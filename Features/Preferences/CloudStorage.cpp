@@ -66,13 +66,23 @@ QString containerFolderInCloud(CloudStorageError::Reason failure)
     return QFileInfo(folder).canonicalFilePath();
 }
 
-/// A file may lie deep in the data of a plugin, where its name alone leads nobody.
-QString textWithPlace(const std::exception& error)
+/// Databases are written only on this computer, also those for the cloud folder.
+QString folderOf(const AppError& error)
 {
     const auto* fileError = dynamic_cast<const FileError*>(&error);
-    if (!fileError)
+    if (fileError)
+        return QFileInfo(fileError->path).path();
+    return error.domain() == "SQLite" ? AppPaths::container() : QString();
+}
+
+/// A file may lie deep in the data of a plugin, where its name alone leads nobody. A full disk may
+/// be that of the cloud folder or the other one.
+QString textWithPlace(const std::exception& error)
+{
+    const auto* appError = dynamic_cast<const AppError*>(&error);
+    auto folder = appError ? folderOf(*appError) : QString();
+    if (folder.isEmpty())
         return errorText(error);
-    auto folder = QFileInfo(fileError->path).path();
     // What was made only for this has gone again. A stick that was pulled out still has its name.
     while (folder.contains('/') && folder != CloudFolder::shared().path() && !Files::exists(folder))
         folder = folder.section('/', 0, -2);

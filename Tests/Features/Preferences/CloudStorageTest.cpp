@@ -564,7 +564,7 @@ return Tool
             Files::replaceContents(AppDatabase::defaultDatabaseURL(), contents);
         }
         AppDatabase::shared().open();
-        QVERIFY(backup() != "");
+        QVERIFY(backup().contains(m_container.path()));
         const auto choice = inBackground(RestoreChoice::present);
         QCOMPARE(choice.items.first().identity, good);
         QCOMPARE(restore(Missing::Refused, good), "");
