@@ -3,12 +3,14 @@
 #include "Core/Data/ShellEnvironment.h"
 #include "Core/Data/StoredTexts.h"
 #include "Core/IPC/XPCConnectionManager.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/SystemError.h"
 #include "Platform/Base/Values/UniqueId.h"
 #include "TevoltaHelper/Protocol/RootHelperProtocol.h"
 
@@ -92,6 +94,15 @@ private:
     const QDateTime m_start = QDateTime::currentDateTime();
 };
 
+QString whyNotStarted(const std::exception& error)
+{
+    const auto* systemError = dynamic_cast<const SystemError*>(&error);
+    // As with the names of 20,000 photos.
+    if (systemError && systemError->code() == E2BIG)
+        return localized("程序一次接收不了这么多内容。请减少文件的数量，分几次进行。");
+    return errorText(error);
+}
+
 /// Reply, broken link and missing proxy may all report; only the first counts.
 ScriptExecutionService::Completion once(ScriptExecutionService::Completion completion)
 {
@@ -150,7 +161,7 @@ std::shared_ptr<ScriptRun> DirectScriptExecutor::execute(const QString& launchPa
             });
         } catch (const std::exception& error) {
             Log::error("[DirectScriptExecutor] Execution error: ", error);
-            report(-1, "Execution error: " + errorText(error));
+            report(-1, "Execution error: " + whyNotStarted(error));
         }
     });
     return std::make_shared<OwnScript>(process);

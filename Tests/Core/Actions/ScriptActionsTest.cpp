@@ -173,6 +173,10 @@ private Q_SLOTS:
             QVERIFY(
                 missing && missing->exitCode == 127 && missing->output->contains("找不到解释器"));
         }
+
+        const auto tooMany
+            = errorAs<MenuActionError>(actions.run(script("x"), { QString(200'000, 'x') }).error());
+        QVERIFY(tooMany && tooMany->output->contains("请减少文件的数量"));
     }
 
     void longOutputOffersTheWhole_data()
