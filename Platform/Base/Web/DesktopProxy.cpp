@@ -5,9 +5,17 @@
 
 #include <algorithm>
 #include <array>
-#include <QUrl>
+#include <QHostAddress>
 
 namespace {
+
+/// The first of them that is set.
+QByteArray variable(std::initializer_list<const char*> names)
+{
+    const auto name = std::ranges::find_if(
+        names, [](const char* name) { return !qEnvironmentVariableIsEmpty(name); });
+    return name == names.end() ? QByteArray() : qgetenv(*name);
+}
 
 bool isNamedInEnvironment()
 {
@@ -47,4 +55,27 @@ std::optional<QByteArray> desktopProxy(const QString& url)
     } catch (const AppError&) {
         return std::nullopt;
     }
+}
+
+std::optional<QByteArray> environmentProxy(const QUrl& url)
+{
+    // Most proxies open sockets to secure servers alone.
+    const auto proxy = variable({ "https_proxy", "HTTPS_PROXY", "all_proxy", "ALL_PROXY" });
+    if (proxy.isEmpty() || url.scheme() != "wss")
+        return std::nullopt;
+    const auto host = url.host();
+    for (auto exception : QString(variable({ "no_proxy", "NO_PROXY" })).split(',')) {
+        exception = exception.trimmed();
+        if (exception.startsWith('.'))
+            exception.remove(0, 1);
+        if (exception == "*" || host == exception || host.endsWith('.' + exception)
+            || QHostAddress(host).isInSubnet(QHostAddress::parseSubnet(exception)))
+            return std::nullopt;
+    }
+    return proxy.contains("://") ? proxy : "http://" + proxy;
+}
+
+bool isOnThisMachine(const QUrl& url)
+{
+    return url.host() == "localhost" || QHostAddress(url.host()).isLoopback();
 }

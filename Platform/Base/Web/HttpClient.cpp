@@ -14,17 +14,10 @@
 #include <curl/curl.h>
 #include <mutex>
 #include <openssl/crypto.h>
-#include <QHostAddress>
 #include <QUrl>
 #include <vector>
 
 namespace {
-
-bool isOnThisMachine(const QString& url)
-{
-    const auto host = QUrl(url).host();
-    return host == "localhost" || QHostAddress(host).isLoopback();
-}
 
 /// What all requests of the process have in common: cookies, addresses, secure sessions.
 class SharedSession {
@@ -234,7 +227,6 @@ private:
         set(CURLOPT_NOSIGNAL, 1L);
         set(CURLOPT_PROTOCOLS_STR, "http,https");
         set(CURLOPT_REDIR_PROTOCOLS_STR, "http,https");
-        // A proxy would look for the service on its own machine, and read what is sent.
         if (isOnThisMachine(m_request.url))
             set(CURLOPT_PROXY, "");
         else if (const auto proxy = desktopProxy(m_request.url))

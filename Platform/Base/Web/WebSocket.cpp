@@ -44,6 +44,14 @@ HttpError::Reason reasonOf(QAbstractSocket::SocketError error, bool wasOpen)
     }
 }
 
+std::optional<QByteArray> proxyFor(const QUrl& url)
+{
+    if (isOnThisMachine(url))
+        return std::nullopt;
+    const auto proxy = environmentProxy(url);
+    return proxy ? proxy : desktopProxy(url.toString());
+}
+
 QNetworkProxy proxyAt(const QUrl& address)
 {
     const auto type = address.scheme().startsWith("socks") ? QNetworkProxy::Socks5Proxy
@@ -154,7 +162,7 @@ public:
     void open()
     {
         m_socket = new QSslSocket(this);
-        if (const auto proxy = desktopProxy(m_url.toString()))
+        if (const auto proxy = proxyFor(m_url))
             m_socket->setProxy(proxyAt(QUrl::fromEncoded(*proxy)));
         const bool isSecure = m_url.scheme() == "wss";
         connect(m_socket, &QSslSocket::connected, this, [this] { noticeLoss(*m_socket); });

@@ -173,6 +173,23 @@ private Q_SLOTS:
         QTRY_COMPARE(m_sandbox->result("return cut"), "\"中\"");
     }
 
+    void socketsGoThroughTheProxyOfTheEnvironment()
+    {
+        QTcpServer proxy;
+        QVERIFY(proxy.listen(QHostAddress::LocalHost));
+        qputenv("https_proxy", "127.0.0.1:" + QByteArray::number(proxy.serverPort()));
+        qputenv("no_proxy", "other.test, .near.test,192.0.2.0/24");
+        m_sandbox->run("app.websocket.connect('wss://a.near.test/') "
+                       "app.websocket.connect('wss://192.0.2.5/') "
+                       "app.websocket.connect('wss://example.test/')");
+        QTRY_VERIFY(proxy.hasPendingConnections());
+        auto* connection = proxy.nextPendingConnection();
+        QTRY_VERIFY(connection->bytesAvailable() > 0);
+        qunsetenv("https_proxy");
+        qunsetenv("no_proxy");
+        QVERIFY(connection->peek(100).startsWith("CONNECT example.test:443 "));
+    }
+
     void aSilentServerIsGivenUp()
     {
         QTcpServer silent;
