@@ -490,7 +490,7 @@ private Q_SLOTS:
         QTRY_COMPARE(keyboard(), before);
     }
 
-    void typesInTheThirdLayout()
+    void pressesKeysOfTheThirdLayout()
     {
         QLineEdit field;
         field.show();
@@ -498,15 +498,22 @@ private Q_SLOTS:
         const auto run = [](const QString& program, const QStringList& arguments) {
             QCOMPARE(runProcessSync("/usr/bin/" + program, arguments).exitCode, 0);
         };
-        run("setxkbmap", { "us,de,ru" });
-        run("python3",
-            { "-c",
-                "from ctypes import *; x11 = CDLL('libX11.so.6');"
-                "x11.XOpenDisplay.restype = c_void_p; display = c_void_p(x11.XOpenDisplay(None));"
-                "x11.XkbLockGroup(display, 0x100, 2); x11.XCloseDisplay(display)" });
+        const auto useLast = [&](const QString& layouts) {
+            run("setxkbmap", { layouts });
+            run("python3",
+                { "-c",
+                    "from ctypes import *; x11 = CDLL('libX11.so.6');"
+                    "x11.XOpenDisplay.restype = c_void_p;"
+                    "display = c_void_p(x11.XOpenDisplay(None));"
+                    "x11.XkbLockGroup(display, 0x100, 2); x11.XCloseDisplay(display)" });
+        };
+        useLast("us,de,ru");
         const QString text = "lina@example.com [1] ~ й";
         QCOMPARE(m_sandbox.result("return app.keyboard.type('" + text + "')"), "true");
         QTRY_COMPARE(field.text(), text);
+        useLast("us,de,fr");
+        QCOMPARE(m_sandbox.result("return app.keyboard.hotkey({ 'cmd' }, 'a')"), "true");
+        QTRY_COMPARE(field.selectedText(), text);
         run("setxkbmap", { "us" });
     }
 

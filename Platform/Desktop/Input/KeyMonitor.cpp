@@ -91,7 +91,7 @@ private:
     {
         const bool isRepeated = m_heldKey == key;
         m_heldKey = key;
-        readChangedKeyboard();
+        readChangedKeyboard(keyboardLayout(state));
         const auto code = m_keyboard->named(key, state);
         if (!code)
             return;
@@ -105,10 +105,11 @@ private:
         });
     }
 
-    /// The server tells every connection when a key has got another meaning.
-    void readChangedKeyboard()
+    /// The server tells every connection when a key has got another meaning, and with each press
+    /// which layout is in use.
+    void readChangedKeyboard(int layout)
     {
-        bool hasChanged = false;
+        bool hasChanged = m_keyboard->layout() != layout;
         while (const OwnedReply<xcb_generic_event_t> event {
             xcb_poll_for_event(m_control.connection()) })
             hasChanged = hasChanged || kindOf(*event) == XCB_MAPPING_NOTIFY;

@@ -1,5 +1,8 @@
 #include "Platform/Desktop/Input/XKeyboard.h"
 
+#include <memory>
+#include <X11/XKBlib.h>
+
 namespace {
 
 /// Of each layout: without and with Shift.
@@ -9,6 +12,26 @@ constexpr int levels = 2;
 xcb_keysym_t withoutCase(xcb_keysym_t symbol)
 {
     return symbol >= 'A' && symbol <= 'Z' ? symbol - 'A' + 'a' : symbol;
+}
+
+/// What each key gives in a layout, without and with Shift.
+QList<xcb_keysym_t> symbolsIn(int layout)
+{
+    QList<xcb_keysym_t> symbols;
+    const std::unique_ptr<Display, decltype(&XCloseDisplay)> display(
+        XOpenDisplay(nullptr), XCloseDisplay);
+    if (!display)
+        return symbols;
+    for (int code = 0; code <= 255; ++code) {
+        const auto symbol = [&](int group, int level) {
+            return xcb_keysym_t(XkbKeycodeToKeysym(display.get(), KeyCode(code), group, level));
+        };
+        // Return and the like are the same in all layouts, and are in the first only.
+        const int group = symbol(layout, 0) == XCB_NO_SYMBOL ? 0 : layout;
+        for (int level = 0; level < levels; ++level)
+            symbols.append(symbol(group, level));
+    }
+    return symbols;
 }
 
 }
@@ -24,13 +47,15 @@ XKeyboard::XKeyboard(const XDisplay& display)
 {
     if (const auto pointer = display.pointer())
         m_layout = keyboardLayout(pointer->mask);
+    if (m_layout >= 2)
+        m_laterLayout = symbolsIn(m_layout);
 }
 
 std::optional<xcb_keycode_t> XKeyboard::keyCode(xcb_keysym_t symbol) const
 {
     for (int level = 0; level < levels; ++level) {
         for (const auto layout : { m_layout, 0, 1 }) {
-            if (const auto code = keyCode(symbol, layout * levels + level))
+            if (const auto code = keyCode(symbol, layout, level))
                 return code;
         }
     }
@@ -40,16 +65,14 @@ std::optional<xcb_keycode_t> XKeyboard::keyCode(xcb_keysym_t symbol) const
 std::optional<XKeyboard::Press> XKeyboard::press(xcb_keysym_t symbol) const
 {
     for (int level = 0; level < levels; ++level) {
-        const auto code = keyCode(symbol, m_layout * levels + level);
-        if (code && isKnownInLayout(*code))
+        if (const auto code = keyCode(symbol, m_layout, level))
             return Press { *code, level == 1 };
     }
     const auto letter = withoutCase(symbol);
     if (letter == symbol)
         return std::nullopt;
-    const auto code = keyCode(letter, m_layout * levels);
-    const bool isAlone = code && isKnownInLayout(*code)
-        && this->symbol(*code, m_layout * levels + 1) == XCB_NO_SYMBOL;
+    const auto code = keyCode(letter, m_layout, 0);
+    const bool isAlone = code && this->symbol(*code, m_layout, 1) == XCB_NO_SYMBOL;
     return isAlone ? std::optional(Press { *code, true }) : std::nullopt;
 }
 
@@ -58,7 +81,7 @@ std::optional<KeyCodes::Code> XKeyboard::named(xcb_keycode_t key, quint32 keySta
     for (const auto layout : { keyboardLayout(keyState), 0, 1 }) {
         // French keyboards, for one, write digits only with Shift.
         for (int level = 0; level < levels; ++level) {
-            if (const auto code = KeyCodes::fromX11Key(symbol(key, layout * levels + level)))
+            if (const auto code = KeyCodes::fromX11Key(symbol(key, layout, level)))
                 return code;
         }
     }
@@ -112,15 +135,17 @@ xcb_keysym_t XKeyboard::symbol(int code, int column) const
     return symbols[(code - m_firstCode) * m_symbols->keysyms_per_keycode + column];
 }
 
-bool XKeyboard::isKnownInLayout(int code) const
+xcb_keysym_t XKeyboard::symbol(int code, int layout, int level) const
 {
-    return m_layout < 2 || symbol(code, (m_layout + 1) * levels) == XCB_NO_SYMBOL;
+    if (layout == m_layout && !m_laterLayout.isEmpty())
+        return m_laterLayout.value(code * levels + level);
+    return symbol(code, layout * levels + level);
 }
 
-std::optional<xcb_keycode_t> XKeyboard::keyCode(xcb_keysym_t symbol, int column) const
+std::optional<xcb_keycode_t> XKeyboard::keyCode(xcb_keysym_t symbol, int layout, int level) const
 {
     for (int code = m_firstCode; code <= m_lastCode; ++code) {
-        if (this->symbol(code, column) == symbol)
+        if (this->symbol(code, layout, level) == symbol)
             return xcb_keycode_t(code);
     }
     return std::nullopt;

@@ -8,6 +8,9 @@ class XKeyboard {
 public:
     explicit XKeyboard(const XDisplay& display);
 
+    /// Which of the user's layouts is in use, from 0.
+    int layout() const { return m_layout; }
+
     struct Press {
         xcb_keycode_t key;
         bool needsShift;
@@ -28,14 +31,15 @@ public:
 
 private:
     xcb_keysym_t symbol(int code, int column) const;
-    std::optional<xcb_keycode_t> keyCode(xcb_keysym_t symbol, int column) const;
-    /// In the columns of a third layout stands what AltGr writes in the first two, where it writes
-    /// anything. Then there are more columns.
-    bool isKnownInLayout(int code) const;
+    xcb_keysym_t symbol(int code, int layout, int level) const;
+    std::optional<xcb_keycode_t> keyCode(xcb_keysym_t symbol, int layout, int level) const;
 
     xcb_connection_t* m_connection;
     int m_firstCode;
     int m_lastCode;
     int m_layout = 0;
     OwnedReply<xcb_get_keyboard_mapping_reply_t> m_symbols;
+    /// Of the layout in use when it is the third or fourth: in `m_symbols` nobody can tell these
+    /// from what AltGr writes in the first two.
+    QList<xcb_keysym_t> m_laterLayout;
 };
