@@ -3,38 +3,35 @@
 #include "Platform/Base/Values/IcuText.h"
 
 #include <QDateTime>
+#include <QTimeZone>
 
 namespace {
 
 /// ICU counts in milliseconds.
 constexpr int32_t second = 1000;
 
-icu::UnicodeString nameOf(const QTimeZone& zone)
+icu::UnicodeString systemName()
 {
-    const auto name = QString::fromLatin1(zone.id());
+    const auto name = QString::fromLatin1(QTimeZone::systemTimeZoneId());
     return { icuCharacters(name), icuLength(name) };
 }
 
+/// As the C library has it, which alone reads all that TZ may hold: files, too, and "UTC-8" for the
+/// time in China.
+int32_t offsetAt(UDate time)
+{
+    return QDateTime::fromMSecsSinceEpoch(qint64(time)).offsetFromUtc() * second;
 }
 
-SystemTimeZone::SystemTimeZone(const QTimeZone& zone)
-    : SimpleTimeZone(0, nameOf(zone))
-    , m_zone(zone)
-    , m_ownRules(dynamic_cast<icu::BasicTimeZone*>(createTimeZone(nameOf(zone))))
+}
+
+SystemTimeZone::SystemTimeZone()
+    : SimpleTimeZone(0, systemName())
+    , m_ownRules(dynamic_cast<icu::BasicTimeZone*>(createTimeZone(systemName())))
 {
 }
 
 SystemTimeZone* SystemTimeZone::clone() const { return new SystemTimeZone(*this); }
-
-QTimeZone::OffsetData SystemTimeZone::offsets(UDate time) const
-{
-    const auto date = QDateTime::fromMSecsSinceEpoch(qint64(time), Qt::UTC);
-    if (m_zone.isValid())
-        return m_zone.offsetData(date);
-    // TZ may name a file instead, which only the C library reads.
-    const int offset = date.toLocalTime().offsetFromUtc();
-    return { .offsetFromUtc = offset, .standardTimeOffset = offset, .daylightTimeOffset = 0 };
-}
 
 void SystemTimeZone::getOffset(
     UDate time, UBool isLocal, int32_t& standard, int32_t& summer, UErrorCode& status) const
@@ -43,10 +40,10 @@ void SystemTimeZone::getOffset(
         return getOffsetFromLocal(
             time, UCAL_TZ_LOCAL_FORMER, UCAL_TZ_LOCAL_LATTER, standard, summer, status);
     m_ownRules->getOffset(time, false, standard, summer, status);
-    const auto right = offsets(time);
-    if (standard + summer != right.offsetFromUtc * second) {
-        standard = right.standardTimeOffset * second;
-        summer = right.daylightTimeOffset * second;
+    const auto right = offsetAt(time);
+    if (standard + summer != right) {
+        standard = right;
+        summer = 0;
     }
 }
 
@@ -55,10 +52,9 @@ void SystemTimeZone::getOffsetFromLocal(UDate time, UTimeZoneLocalOption whenSki
 {
     // The clock may be changed in between.
     constexpr UDate day = 24 * 60 * 60 * second;
-    const auto former = offsets(time - day).offsetFromUtc * second;
-    const auto latter = offsets(time + day).offsetFromUtc * second;
-    const auto holds
-        = [&](int32_t offset) { return offsets(time - offset).offsetFromUtc * second == offset; };
+    const auto former = offsetAt(time - day);
+    const auto latter = offsetAt(time + day);
+    const auto holds = [&](int32_t offset) { return offsetAt(time - offset) == offset; };
     const bool holdsFormer = holds(former);
     const bool holdsLatter = holds(latter);
     const auto option = holdsFormer ? whenRepeated : whenSkipped;

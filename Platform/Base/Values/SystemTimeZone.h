@@ -1,7 +1,6 @@
 #pragma once
 
 #include <memory>
-#include <QTimeZone>
 #include <unicode/simpletz.h>
 
 /// The user's time zone for ICU, by the rules of the system: governments change them every year,
@@ -9,7 +8,7 @@
 /// zone is called.
 class SystemTimeZone : public icu::SimpleTimeZone {
 public:
-    explicit SystemTimeZone(const QTimeZone& zone = QTimeZone::systemTimeZone());
+    SystemTimeZone();
     SystemTimeZone* clone() const override;
 
     using SimpleTimeZone::getOffset;
@@ -25,8 +24,5 @@ public:
         UDate time, UBool isIncluded, icu::TimeZoneTransition& transition) const override;
 
 private:
-    QTimeZone::OffsetData offsets(UDate time) const;
-
-    QTimeZone m_zone;
     std::shared_ptr<const icu::BasicTimeZone> m_ownRules;
 };

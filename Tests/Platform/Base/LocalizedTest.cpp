@@ -54,7 +54,7 @@ private Q_SLOTS:
         }
         QLocale::setDefault(QLocale("en_US"));
         // Travellers don't start the program anew.
-        for (const auto* zone : { "Asia/Tokyo", ":/usr/share/zoneinfo/Asia/Tokyo" }) {
+        for (const auto* zone : { "Asia/Tokyo", ":/usr/share/zoneinfo/Asia/Tokyo", "UTC-9" }) {
             qputenv("TZ", zone);
             const auto inTokyo = dateText(QDateTime(date.date(), date.time(), Qt::UTC));
             QVERIFY2(inTokyo.startsWith("Mar 5, 2026, 2:05"), qUtf8Printable(inTokyo));
