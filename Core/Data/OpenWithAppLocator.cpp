@@ -71,7 +71,13 @@ std::optional<QString> applicationNamed(const QString& name)
     }
     // Many know "org.gnome.Evince", whose name is "Document Viewer", by its command.
     const auto endOfId = [](const DesktopEntry& entry) { return entry.shortId().section('.', -1); };
-    return firstWith(endOfId, Qt::CaseInsensitive);
+    if (const auto path = firstWith(endOfId, Qt::CaseInsensitive))
+        return path;
+    // The item may come from a computer with another language.
+    const auto entry = std::ranges::find_if(entries, [&](const DesktopEntry& entry) {
+        return DesktopEntries::translatedNames(entry).contains(name, Qt::CaseInsensitive);
+    });
+    return entry == entries.end() ? std::nullopt : std::optional(entry->path);
 }
 
 std::optional<QString> candidate(const std::optional<QString>& openType, const QString& target)

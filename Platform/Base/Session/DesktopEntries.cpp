@@ -29,9 +29,11 @@ QStringList userLanguages()
     return { locale, locale.section('_', 0, 0) };
 }
 
+enum class Languages { OfUser, All };
+
 /// The lines of the group that describes the application itself. Most lines of a file are names in
-/// other languages, so those are left out.
-Lines mainGroup(const QByteArray& contents)
+/// other languages, so those are left out unless they are asked for.
+Lines mainGroup(const QByteArray& contents, Languages languages = Languages::OfUser)
 {
     QByteArrayList endings;
     for (const auto& language : userLanguages())
@@ -51,7 +53,8 @@ Lines mainGroup(const QByteArray& contents)
             continue;
         const auto key = line.first(equals).trimmed();
         const auto isKeyEnding = [&](const QByteArray& ending) { return key.endsWith(ending); };
-        if (!key.endsWith(']') || std::ranges::any_of(endings, isKeyEnding))
+        if (languages == Languages::All || !key.endsWith(']')
+            || std::ranges::any_of(endings, isKeyEnding))
             lines.insert(
                 QString::fromUtf8(key), QString::fromUtf8(line.sliced(equals + 1).trimmed()));
     }
@@ -278,4 +281,19 @@ std::optional<DesktopEntry> DesktopEntries::withId(const QString& id)
 std::optional<DesktopEntry> DesktopEntries::read(const QString& path)
 {
     return readEntry(idOf(path), path);
+}
+
+QStringList DesktopEntries::translatedNames(const DesktopEntry& entry)
+{
+    QStringList names;
+    try {
+        const auto lines = mainGroup(Files::contents(entry.path), Languages::All);
+        for (auto line = lines.cbegin(); line != lines.cend(); ++line) {
+            if (line.key().startsWith("Name["))
+                names.append(unescaped(*line));
+        }
+    } catch (const FileError&) {
+        // It has just been removed.
+    }
+    return names;
 }

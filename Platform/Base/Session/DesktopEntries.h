@@ -45,4 +45,6 @@ public:
     /// With or without ".desktop".
     static std::optional<DesktopEntry> withId(const QString& id);
     static std::optional<DesktopEntry> read(const QString& path);
+    /// `Name` in the languages of other users.
+    static QStringList translatedNames(const DesktopEntry& entry);
 };

@@ -31,7 +31,8 @@ private Q_SLOTS:
 
         const QString apps = "system/applications/";
         addEntry(apps + "org.example.Editor.desktop",
-            "Name=Text Editor\nName[zh_CN]=文本编辑器\nExec=sh %U\nNoDisplay=true");
+            "Name=Text Editor\nName[zh_CN]=文本编辑器\nName[de]=Texteditor\nExec=sh "
+            "%U\nNoDisplay=true");
         addEntry(
             apps + "kde/draw.desktop", "Name=Draw\nExec=\"sh\" -c \"a \\\\$b\" --file=x %f %i");
         Files::createFile(m_container.path("system/my editor"), "", 0700);
@@ -68,6 +69,7 @@ private Q_SLOTS:
         const QString apps = "system/applications/";
         row("name", "app_name", "Text Editor", apps + "org.example.Editor.desktop");
         row("name in the user's language", "", "文本编辑器", apps + "org.example.Editor.desktop");
+        row("name in another language", "", "Texteditor", apps + "org.example.Editor.desktop");
         row("id instead of a name", "app_name", "org.example.Editor",
             apps + "org.example.Editor.desktop");
         row("name in any case", "app_name", "text editor", apps + "org.example.Editor.desktop");
