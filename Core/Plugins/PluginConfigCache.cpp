@@ -118,12 +118,18 @@ QString PluginConfig::localized(const QString& text) const
 
 QStringList PluginConfig::secretSettings() const
 {
+    return settingsOfTypes({ "password", "secure" });
+}
+
+QStringList PluginConfig::pathSettings() const { return settingsOfTypes({ "file", "folder" }); }
+
+QStringList PluginConfig::settingsOfTypes(const QStringList& types) const
+{
     QStringList names;
     if (!settingsSchema)
         return names;
     for (const auto& field : settingsSchema->fields.value_or(Value::List())) {
-        const auto type = field["type"].text();
-        if (type == "password" || type == "secure")
+        if (types.contains(field["type"].text().value_or(QString())))
             names += namesOf(field, *this);
     }
     return names;

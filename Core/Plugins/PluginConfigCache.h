@@ -32,6 +32,11 @@ struct PluginConfig {
     QString localized(const QString& text) const;
     /// The names of the settings that people type as dots.
     QStringList secretSettings() const;
+    /// The names of those for which people pick a file or folder.
+    QStringList pathSettings() const;
+
+private:
+    QStringList settingsOfTypes(const QStringList& types) const;
 };
 
 /// Keeps the manifests of installed plugins, so that lists and menus needn't read them each time.

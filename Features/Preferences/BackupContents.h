@@ -38,6 +38,8 @@ public:
     static bool isConflictingDatabase(const QString& file);
     /// Empty when the backup doesn't tell.
     QString computer() const;
+    /// `placesOfUser()` there, if it tells.
+    QStringList places() const { return m_record ? m_record->places : QStringList(); }
     QDateTime date() const;
     /// See BackupRecord.
     QDateTime order() const { return m_record ? m_record->order : date(); }

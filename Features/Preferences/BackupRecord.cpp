@@ -134,11 +134,11 @@ void BackupRecord::store(const QString& path) const
     removeTables(database);
     database.exec("CREATE TABLE backup_record "
                   "(computer TEXT NOT NULL, made_at REAL NOT NULL, ordered_at REAL NOT NULL, "
-                  "identity TEXT NOT NULL)");
+                  "identity TEXT NOT NULL, places TEXT NOT NULL)");
     database.exec("CREATE TABLE backup_items (path TEXT NOT NULL PRIMARY KEY, digest TEXT, "
                   "size INTEGER NOT NULL, executable INTEGER NOT NULL)");
-    Sql::execute(database, "INSERT INTO backup_record VALUES (?, ?, ?, ?)", computer, seconds(date),
-        seconds(std::max(date, order)), identity);
+    Sql::execute(database, "INSERT INTO backup_record VALUES (?, ?, ?, ?, ?)", computer,
+        seconds(date), seconds(std::max(date, order)), identity, places.join('\n'));
     for (auto item = items.cbegin(); item != items.cend(); ++item)
         Sql::execute(database, "INSERT INTO backup_items VALUES (?, ?, ?, ?)", item.key(),
             item->digest, item->size, item->isExecutable);
@@ -163,6 +163,8 @@ std::optional<BackupRecord> BackupRecord::read(SQLite::Database& database)
     record.order = origin.getColumnCount() > 2 ? dateAt(origin, 2) : record.date;
     if (origin.getColumnCount() > 3)
         record.identity = Sql::value<QString>(origin, 3);
+    if (origin.getColumnCount() > 4)
+        record.places = Sql::value<QString>(origin, 4).split('\n');
     SQLite::Statement rows(database, "SELECT * FROM backup_items");
     // Earlier versions haven't noted which files are programs.
     const bool namesPrograms = rows.getColumnCount() > 3;

@@ -33,6 +33,8 @@ struct BackupRecord {
     /// That of the one whose place this one took because it held the same. Other computers know it
     /// by that.
     QString identity {};
+    /// `placesOfUser()` there. Earlier versions haven't noted them.
+    QStringList places {};
 
     /// Others may take something away meanwhile. What nobody but the caller knows is read whole, or
     /// the failure is thrown: a restore removes what its record lacks.

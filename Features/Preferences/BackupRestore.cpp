@@ -9,11 +9,13 @@
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginFolder.h"
+#include "Core/Plugins/PluginSettings.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Features/Preferences/BackupContents.h"
 #include "Features/Preferences/ConfigurationReplacement.h"
 #include "Features/Preferences/ReplacedConfigurations.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -113,13 +115,33 @@ LastBackup lastBackupAfterReturn()
     return last;
 }
 
-void putInPlace(ConfigurationReplacement& replacement)
+/// Settings of plugins in which people have picked a file or folder lead to where that lies here.
+void leadSettingsHere(const QStringList& places)
+{
+    for (const auto& plugin : PluginManager::shared().getInstalledPlugins()) {
+        const auto config = PluginConfigCache::shared().config(plugin.id);
+        const auto names = config ? config->pathSettings() : QStringList();
+        try {
+            auto settings = plugin.settings();
+            for (const auto& name : names) {
+                const auto old = settings.value(name).value_or(Value()).text().value_or(QString());
+                if (const auto moved = movedHere(old, places); moved != old)
+                    settings.setValue(moved, name);
+            }
+        } catch (const AppError& error) {
+            Log::error("[CloudStorage] Settings of ", plugin.id, " stay as they are: ", error);
+        }
+    }
+}
+
+void putInPlace(ConfigurationReplacement& replacement, const QStringList& places = {})
 {
     try {
         // What they write when they end belongs to the old configuration.
         LuaPluginManager::shared().runWithoutPlugins([&] {
             replacement.run();
             clearCaches();
+            leadSettingsHere(places);
         });
     } catch (...) {
         LuaPluginManager::shared().reloadAllPluginsAsync();
@@ -172,10 +194,10 @@ CloudStorage::Restored restoreBackup(
     const bool isWhole = missingItems.isEmpty();
     const auto leftOutLinks = backup.removeLinksToOutside();
     backup.tidy();
-    replacement.prepare(lastBackupAfter(backup, isWhole));
+    replacement.prepare(lastBackupAfter(backup, isWhole), backup.places());
     if (!isWhole || !leftOutLinks.isEmpty())
         replacement.makePlacesForPlugins();
-    putInPlace(replacement);
+    putInPlace(replacement, backup.places());
     Log::info("Restore from iCloud completed successfully");
     return { .isPart = !isWhole, .leftOutLinks = listed(leftOutLinks) };
 }

@@ -167,7 +167,8 @@ NewBackup collect(const QString& staging, const QString& folder, const QDateTime
             != configurationDigest(BackupContents::localFolders()))
         identity.clear();
     const BackupRecord record { SystemInformation::hostName(), QDateTime::currentDateTime(),
-        BackupRecord::itemsIn(folder, names, BackupRecord::Unreadable::Refused), order, identity };
+        BackupRecord::itemsIn(folder, names, BackupRecord::Unreadable::Refused), order, identity,
+        placesOfUser() };
     record.store(snapshot);
     stage(snapshot);
 

@@ -5,6 +5,7 @@
 #include "Core/Data/DatabaseCopy.h"
 #include "Core/Data/DatabaseFailure.h"
 #include "Core/Data/FactoryMenus.h"
+#include "Core/Data/MenuItem.h"
 #include "Core/Data/Preferences.h"
 #include "Core/Data/Sql.h"
 #include "Core/PluginHost/PluginManager.h"
@@ -16,6 +17,7 @@
 #include "Features/Preferences/ReplacedConfigurations.h"
 #include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/UniqueId.h"
@@ -60,6 +62,22 @@ void moveHere(SQLite::Database& database)
         }
         plugin.installPath = AppPaths::pluginsDirectory() + '/' + folder;
         plugin.update(database);
+    }
+}
+
+/// Items lead to folders and applications that lie elsewhere here.
+void leadHere(SQLite::Database& database, const QStringList& places)
+{
+    for (auto& item :
+        Sql::records<MenuItem>(SQLite::Statement(database, "SELECT * FROM menu_items"))) {
+        for (auto* path : { &item.targetPath, &item.actionTarget }) {
+            const auto old = path->value_or(QString());
+            const auto moved = movedHere(old, places);
+            if (moved == old)
+                continue;
+            *path = abbreviatingWithTilde(moved);
+            item.update(database);
+        }
     }
 }
 
@@ -254,7 +272,7 @@ ConfigurationReplacement::~ConfigurationReplacement()
 
 QString ConfigurationReplacement::incomingFolder() { return workingFolder() + "/new"; }
 
-void ConfigurationReplacement::prepare(const LastBackup& last) const
+void ConfigurationReplacement::prepare(const LastBackup& last, const QStringList& places) const
 {
     const auto database = incomingFolder() + '/' + BackupContents::databaseName();
     AppDatabase::checkFile(database);
@@ -271,6 +289,7 @@ void ConfigurationReplacement::prepare(const LastBackup& last) const
     keepAnswer(connection, answer);
     last.storeIn(connection);
     moveHere(connection);
+    leadHere(connection, places);
     FactoryMenus::updateStandardFolders(connection);
     numberItemsAnew(connection);
     transaction.commit();

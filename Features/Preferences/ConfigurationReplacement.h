@@ -17,9 +17,9 @@ public:
     /// Where the new items are collected, each under the name of the one it replaces. Those that
     /// are missing stay as they are.
     static QString incomingFolder();
-    /// Makes the new items fit this computer, which then remembers this of its backups. Throws
-    /// unless they are usable.
-    void prepare(const LastBackup& last) const;
+    /// Makes the new items fit this computer, which then remembers this of its backups. They come
+    /// from one with these `placesOfUser()`. Throws unless they are usable.
+    void prepare(const LastBackup& last, const QStringList& places = {}) const;
     /// For plugins whose folder is missing: an empty one keeps their menu items and data.
     void makePlacesForPlugins() const;
     /// Makes the exchange. No plugin may run meanwhile. When it throws, everything is as before.

@@ -54,6 +54,35 @@ QString standardFolder(StandardFolder folder)
     Q_UNREACHABLE();
 }
 
+QStringList placesOfUser()
+{
+    using enum StandardFolder;
+    QStringList places;
+    for (const auto folder : { Desktop, Documents, Downloads, Pictures, Music, Videos })
+        places.append(standardFolder(folder));
+    const auto home = QDir::homePath();
+    const auto user = home.section('/', -1);
+    return places + QStringList { "/media/" + user, "/run/media/" + user, home };
+}
+
+QString movedHere(const QString& path, const QStringList& places)
+{
+    const auto own = placesOfUser();
+    if (places.size() != own.size())
+        return path;
+    auto place = own.size();
+    for (qsizetype index = 0; index < own.size(); ++index) {
+        const bool isHome = index == own.size() - 1;
+        const bool isSwitchedOff = own[index] == own.last() || places[index] == places.last();
+        const bool isInside = (path + '/').startsWith(places[index] + '/');
+        // One may lie in another.
+        if (isInside && (isHome || !isSwitchedOff)
+            && (place == own.size() || places[index].size() > places[place].size()))
+            place = index;
+    }
+    return place == own.size() ? path : own[place] + path.sliced(places[place].size());
+}
+
 QStringList dataFolders()
 {
     return QStandardPaths::standardLocations(QStandardPaths::GenericDataLocation);

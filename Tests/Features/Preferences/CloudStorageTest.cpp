@@ -414,9 +414,16 @@ return Tool
         own.targetPath = "~/Descargas/Music";
         own.parentMenuId = item.id;
         own = MenuManager::shared().save(own);
+        MenuItem paint("Paint", ActionType::openWith);
+        paint.actionTarget = "/home/anna/Downloads/Paint.AppImage";
+        paint.targetPath = "/media/anna/Stick";
+        MenuManager::shared().save(paint);
         const auto program = AppPaths::templatesDirectory() + "/program";
         Files::createFile(program, "#!/bin/sh", 0755);
+        const auto home = ProcessEnvironment::value("HOME").value_or(QString());
+        ProcessEnvironment::setValue("HOME", "/home/anna");
         QCOMPARE(backup(), "");
+        ProcessEnvironment::setValue("HOME", "/home/bob");
         // What a sync program brings that knows nothing of permissions.
         Files::setPermissions(
             separate() + '/' + Files::list(separate()).first() + "/Resources/templates/program",
@@ -429,15 +436,41 @@ return Tool
 
         QCOMPARE(restore(), "");
         ProcessEnvironment::setValue("XDG_CONFIG_HOME", before);
+        ProcessEnvironment::setValue("HOME", home);
         QCOMPARE(Files::requiredAttributes(program).permissions & 0100, 0100);
         QMap<QString, MenuItem> restored;
         for (const auto& menuItem : MenuManager::shared().fetchAll())
             restored.insert(menuItem.targetPath.value_or(QString()), menuItem);
         QVERIFY(restored.contains("~/下载") && restored.contains("~/下载/Music"));
         QCOMPARE(restored["~/下载/Music"].parentMenuId, restored["~/下载"].id);
+        QCOMPARE(restored["/media/bob/Stick"].actionTarget, "~/下载/Paint.AppImage");
         // An open menu of before runs nothing.
         QVERIFY(!MenuManager::shared().fetch(*item.id) && !MenuManager::shared().fetch(*own.id));
         Files::remove(program);
+    }
+
+    void settingsOfPluginsSuitTheOtherComputer()
+    {
+        PluginSource source;
+        const auto field = [](const char* id, const char* type) {
+            return Value::dictionary({ { "id", id }, { "label", id }, { "type", type } });
+        };
+        source.set("settings",
+            Value::dictionary({ { "fields",
+                Value::list({ field("notes", "folder"), field("server", "text") }) } }));
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        PluginSettings(pluginId).setValue("/home/anna/Documents/Notes", "notes");
+        PluginSettings(pluginId).setValue("/home/anna/backup", "server");
+        const auto home = ProcessEnvironment::value("HOME").value_or(QString());
+        ProcessEnvironment::setValue("HOME", "/home/anna");
+        QCOMPARE(backup(), "");
+        ProcessEnvironment::setValue("HOME", "/home/bob");
+        PluginSettings(pluginId).removeAll();
+        QCOMPARE(restore(), "");
+        ProcessEnvironment::setValue("HOME", home);
+        QCOMPARE(PluginSettings(pluginId).value("notes"), Value("/home/bob/Documents/Notes"));
+        QCOMPARE(PluginSettings(pluginId).value("server"), Value("/home/anna/backup"));
+        inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
     }
 
     void pluginsAreJudgedAnew()
