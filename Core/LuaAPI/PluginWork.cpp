@@ -38,8 +38,9 @@ PluginWork::~PluginWork()
 
 bool PluginWork::goesOn() const
 {
+    const auto start = std::max(m_start, m_dialogs->lastEnd());
     return !m_dialogs->areOpen()
-        && std::chrono::steady_clock::now() - m_start < OperationTimeout::pluginExecution;
+        && std::chrono::steady_clock::now() - start < OperationTimeout::pluginExecution;
 }
 
 bool PluginWork::exists()

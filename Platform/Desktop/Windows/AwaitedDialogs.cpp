@@ -34,8 +34,10 @@ void AwaitedDialogs::didOpen(QDialog& dialog)
     ++current->m_count;
     current->m_dialogs.append(&dialog);
     const auto close = [dialogs = current, closed = &dialog] {
-        if (dialogs->m_dialogs.removeOne(closed))
-            --dialogs->m_count;
+        if (!dialogs->m_dialogs.removeOne(closed))
+            return;
+        dialogs->m_lastEnd = std::chrono::steady_clock::now();
+        --dialogs->m_count;
     };
     // A file panel may live on for as long as it still reads a folder.
     QObject::connect(&dialog, &QDialog::finished, close);

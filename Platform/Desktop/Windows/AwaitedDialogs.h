@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <QList>
@@ -17,6 +18,8 @@ public:
     static std::function<void()> opening(std::function<void()> task);
 
     bool areOpen() const { return m_count > 0; }
+    /// When the last one was closed; long ago before there was any.
+    std::chrono::steady_clock::time_point lastEnd() const { return m_lastEnd; }
     /// False when none is open.
     bool bringToFront();
     /// Ends them without an answer, also the one that is just opening.
@@ -33,6 +36,7 @@ private:
     void forEach(std::function<void(QDialog& dialog)> work);
 
     std::atomic<int> m_count = 0;
+    std::atomic<std::chrono::steady_clock::time_point> m_lastEnd {};
     std::atomic<bool> m_areUnwanted = false;
     /// Used on the main thread only.
     QList<QDialog*> m_dialogs;

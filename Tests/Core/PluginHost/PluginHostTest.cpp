@@ -911,6 +911,7 @@ private Q_SLOTS:
             self:registerHandler("go", function()
                 repeat app.thread.sleep(20) until app.settings.get("hasFound")
                 app.chooser.show({ { text = "One" } }, { title = "List" })
+                repeat app.thread.sleep(20) until app.settings.get("mayEnd")
             end))",
             R"(, "permissions": ["chooser"])");
         const auto limit = std::exchange(OperationTimeout::pluginExecution, 3s);
@@ -928,8 +929,10 @@ private Q_SLOTS:
         QTRY_VERIFY(!session.prevented);
         // Nor does it end when the person has gone for longer than the plugin may work.
         QTest::qWait(1500);
-        OperationTimeout::pluginExecution = limit;
         UserActs::openDialog("List")->reject();
+        QTRY_VERIFY(PluginWork::exists());
+        OperationTimeout::pluginExecution = limit;
+        PluginSettings("test.asking").setValue(true, "mayEnd");
         QCOMPARE(inBackground([&] { return end.wait(); }), "");
     }
 
