@@ -490,7 +490,7 @@ private Q_SLOTS:
         QTRY_COMPARE(keyboard(), before);
     }
 
-    void pressesKeysOfTheThirdLayout()
+    void keysOfTheThirdLayout()
     {
         QLineEdit field;
         field.show();
@@ -514,6 +514,11 @@ private Q_SLOTS:
         useLast("us,de,fr");
         QCOMPARE(m_sandbox.result("return app.keyboard.hotkey({ 'cmd' }, 'a')"), "true");
         QTRY_COMPARE(field.selectedText(), text);
+        m_sandbox.run("calls = 0"
+                      " app.hotkey.bind({ 'cmd', 'alt' }, 'a', function() calls = calls + 1 end)");
+        // The key beside Tab. The first press may come before anybody listens.
+        QTRY_VERIFY((pressKeys("ctrl+alt+24"), m_sandbox.run("return calls").integer() > 0));
+        m_sandbox.run("app.hotkey.unbindAll()");
         run("setxkbmap", { "us" });
     }
 

@@ -91,8 +91,11 @@ private:
     {
         const bool isRepeated = m_heldKey == key;
         m_heldKey = key;
-        readChangedKeyboard(keyboardLayout(state));
-        const auto code = m_keyboard->named(key, state);
+        // The record doesn't tell the layout.
+        const auto pointer = m_control.pointer();
+        const auto layoutState = pointer ? quint32(pointer->mask) : state;
+        readChangedKeyboard(keyboardLayout(layoutState));
+        const auto code = m_keyboard->named(key, layoutState);
         if (!code)
             return;
         const Press press { .key = *code,
@@ -105,8 +108,7 @@ private:
         });
     }
 
-    /// The server tells every connection when a key has got another meaning, and with each press
-    /// which layout is in use.
+    /// The server tells every connection when a key has got another meaning.
     void readChangedKeyboard(int layout)
     {
         bool hasChanged = m_keyboard->layout() != layout;
