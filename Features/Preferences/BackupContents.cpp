@@ -90,6 +90,17 @@ QString BackupContents::placeOf(const QString& folder)
     return place.isEmpty() ? folder : place;
 }
 
+QStringList BackupContents::partsOf(const QString& folder)
+{
+    QStringList parts { folder };
+    for (const auto* name : { "templates", "icons", "sounds" }) {
+        const auto part = folder + '/' + name;
+        if (folder.endsWith("/Resources") && Files::isLink(part))
+            parts.append(part);
+    }
+    return parts;
+}
+
 void BackupContents::copyItem(const QString& source, const QString& destination)
 {
     constexpr int mostAttempts = 3;
@@ -104,12 +115,24 @@ void BackupContents::copyItem(const QString& source, const QString& destination)
     }
 }
 
+void BackupContents::copyWithParts(const QString& folder, const QString& copy)
+{
+    copyItem(folder, copy);
+    for (const auto& part : partsOf(copy).mid(1)) {
+        Files::remove(part);
+        copyItem(folder + part.mid(copy.size()), part);
+    }
+}
+
 qint64 BackupContents::localSize()
 {
     qint64 size = QFileInfo(AppDatabase::defaultDatabaseURL()).size();
     for (const auto& folder : localFolders()) {
-        const QFileInfo place(placeOf(folder));
-        size += BackupRecord::roomOf(BackupRecord::itemsIn(place.path(), { place.fileName() }, {}));
+        for (const auto& part : partsOf(folder)) {
+            const QFileInfo place(placeOf(part));
+            size += BackupRecord::roomOf(
+                BackupRecord::itemsIn(place.path(), { place.fileName() }, {}));
+        }
     }
     return size;
 }

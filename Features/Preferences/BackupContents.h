@@ -17,9 +17,14 @@ public:
     /// The user may have moved a folder to another disk and left a link. Throws while that disk is
     /// away: a backup would lack all of it.
     static QString placeOf(const QString& folder);
+    /// The folder and the links that stand for a part of it: the templates may have been moved
+    /// alone.
+    static QStringList partsOf(const QString& folder);
     /// Copies such an item to a backup or from one. Others go on writing in it: a copy that misses
     /// a file begins anew.
     static void copyItem(const QString& source, const QString& destination);
+    /// The same with what lies behind the links of its parts, for other computers.
+    static void copyWithParts(const QString& folder, const QString& copy);
     /// How much room a backup of this computer would take.
     static qint64 localSize();
 

@@ -153,7 +153,7 @@ NewBackup collect(const QString& staging, const QString& folder, const QDateTime
             return;
         }
         MainQueue::post([progress, text = localized("正在准备 %@", name)] { progress(text); });
-        BackupContents::copyItem(item, folder + '/' + name);
+        BackupContents::copyWithParts(item, folder + '/' + name);
         names.append(name);
         Log::info("Staged ", name, " to iCloud container");
     };

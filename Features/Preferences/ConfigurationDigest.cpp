@@ -33,8 +33,10 @@ QString digestOfFiles(const QString& folder)
 QString digestOfFiles(const QStringList& folders)
 {
     QString digests;
-    for (const auto& folder : folders)
-        digests += digestOfFiles(folder);
+    for (const auto& folder : folders) {
+        for (const auto& part : BackupContents::partsOf(folder))
+            digests += digestOfFiles(part);
+    }
     return digests;
 }
 

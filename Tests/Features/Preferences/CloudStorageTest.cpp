@@ -1158,20 +1158,55 @@ return Tool
         PluginFolder::discard(disk);
     }
 
+    void foldersBehindLinksAreBackedUp_data()
+    {
+        QTest::addColumn<QString>("folder");
+        QTest::addColumn<QString>("link");
+        const auto disk = m_container.path("disk");
+        QTest::newRow("everything") << "Resources" << disk;
+        QTest::newRow("templates") << "Resources/templates" << disk;
+        QTest::newRow("link that tells the way from here") << "Resources/templates"
+                                                           << "../disk";
+    }
+    void foldersBehindLinksAreBackedUp()
+    {
+        QFETCH(QString, folder);
+        QFETCH(QString, link);
+        startAnew();
+        mark("old");
+        const auto disk = m_container.path("disk");
+        Files::move(m_container.path(folder), disk);
+        Files::makeLink(m_container.path(folder), link);
+        QCOMPARE(backup(), "");
+        QVERIFY(!m_storage.hasChanges());
+        Files::replaceContents(markedFiles().first(), "new@");
+        QVERIFY(m_storage.hasChanges());
+        mark("new");
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("old"));
+        QCOMPARE(m_leftOutLinks, "");
+        QCOMPARE(restore(Missing::Refused, replaced()), "");
+        QCOMPARE(marks(), all("new"));
+        PluginFolder::discard(m_container.path(folder));
+        PluginFolder::discard(disk);
+    }
+
     void noBackupLacksAFolderWhoseDiskIsAway()
     {
         startAnew();
         mark("mine");
         QCOMPARE(backup(), "");
         const auto made = present();
-        const auto resources = AppPaths::resourcesDirectory();
-        PluginFolder::discard(resources);
-        Files::makeLink(resources, m_container.path("disk"));
-        QVERIFY(backup().contains("disk"));
-        QCOMPARE(present(), made);
-        // Perhaps for good.
-        QCOMPARE(restore(), "");
-        QCOMPARE(marks(), all("mine"));
+        for (const auto& folder :
+            { AppPaths::templatesDirectory(), AppPaths::resourcesDirectory() }) {
+            PluginFolder::discard(folder);
+            Files::makeLink(folder, m_container.path("disk"));
+            QVERIFY(backup().contains("disk"));
+            QCOMPARE(present(), made);
+            // Perhaps for good.
+            QCOMPARE(restore(), "");
+            QCOMPARE(marks(), all("mine"));
+        }
 
         // The plugin may tell that it can't be loaded.
         const RecordingNotifications notifications;
@@ -1963,10 +1998,9 @@ return Tool
         Files::makeFolder(folder + "/2");
         Files::createFile(folder + "/2/file", "2");
         const QStringList foreign { folder + "/settings.json", folder + "/menus",
-            AppPaths::resourcesDirectory() + "/icons", plugin };
+            AppPaths::iconsDirectory() + "/folder", plugin };
         Files::makeLink(foreign[0], letter);
         Files::makeLink(foreign[1], "../../Tevolta.db");
-        PluginFolder::discard(foreign[2]);
         Files::makeLink(foreign[2], cloud());
         // Plugins may name their files by the whole path.
         Files::makeLink(folder + "/present", folder + "/2");
