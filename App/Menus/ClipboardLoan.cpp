@@ -43,9 +43,9 @@ QStringList existingPaths(const QByteArray& addresses)
 
 }
 
-ClipboardLoan::ClipboardLoan()
+ClipboardLoan::ClipboardLoan(Pasteboard::Snapshot contents)
     : m_changeCount(Pasteboard::shared().changeCount())
-    , m_contents(Pasteboard::shared().snapshot())
+    , m_contents(std::move(contents))
     , m_latestAnswer(latestAnswer)
 {
 }

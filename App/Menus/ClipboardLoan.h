@@ -12,8 +12,8 @@
 /// afterwards, also when the file manager answers late.
 class ClipboardLoan {
 public:
-    /// To be made before the copy command is given.
-    ClipboardLoan();
+    /// To be made before the copy command is given, with what is on the clipboard.
+    explicit ClipboardLoan(Pasteboard::Snapshot contents);
     ~ClipboardLoan();
     ClipboardLoan(const ClipboardLoan&) = delete;
     ClipboardLoan& operator=(const ClipboardLoan&) = delete;

@@ -89,7 +89,12 @@ void GlobalContextMenuService::borrowClipboard(const QPoint& point, MenuTrigger 
 {
     // The loan before would take the new answer for a late one of its own.
     m_clipboardLoan.reset();
-    m_clipboardLoan = std::make_unique<ClipboardLoan>();
+    auto contents = Pasteboard::shared().snapshot();
+    if (!contents) {
+        giveBack(trigger);
+        return;
+    }
+    m_clipboardLoan = std::make_unique<ClipboardLoan>(std::move(*contents));
     const ClickedPlace place(point);
     const auto target = place.target();
     // Another program may have come to the front, and in a terminal the command ends what runs.

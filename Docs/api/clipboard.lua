@@ -58,7 +58,7 @@ function app.clipboard.hasFiles() end
 ---@return boolean isCleared
 function app.clipboard.clear() end
 
----Saves the picture that was copied.
+---Saves the picture that was copied. Office programs draw copied cells as one when they are asked, and a large sheet can fill their memory: better not from a `watch`.
 ---```lua
 ---app.clipboard.setImage(photo)
 ---app.clipboard.getImage(folder .. "/copied.png") --> true

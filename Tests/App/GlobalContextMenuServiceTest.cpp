@@ -351,6 +351,17 @@ private Q_SLOTS:
         QCOMPARE(session.desktop.copyCommands, 0);
     }
 
+    /// Some of it would be lost.
+    void borrowsNothingThatItCantPutBack()
+    {
+        Session session;
+        session.desktop.selections[folder] = { { { "text/uri-list", addresses({ "/" }) } } };
+        session.pasteboard.isSlow = true;
+        QVERIFY(session.swallows(right, folder));
+        QTRY_COMPARE(session.desktop.passed, QList { points[folder] });
+        QCOMPARE(session.desktop.copyCommands, 0);
+    }
+
     void opensTheFileManagersOwnMenu()
     {
         Session session;

@@ -8,6 +8,8 @@
 class ScriptedPasteboard : public Pasteboard {
 public:
     void setByAnotherProgram(const QList<Content>& contents);
+    /// The other program needs too long for all that it has copied.
+    bool isSlow = false;
 
     std::optional<QStringList> types() const override;
     std::optional<QString> text() const override;
@@ -20,7 +22,10 @@ public:
     bool isOurs() const override { return m_isOurs; }
     qint64 changeCount() const override { return m_changeCount; }
     Disposable observeChanges(std::function<void(bool isOurs)> changed) override;
-    Snapshot snapshot() const override { return m_data; }
+    std::optional<Snapshot> snapshot() const override
+    {
+        return isSlow ? std::nullopt : std::optional(m_data);
+    }
     void restore(const Snapshot& snapshot) override { change(snapshot, true); }
 
 private:

@@ -8,11 +8,15 @@
 #include "Platform/Images/PictureFile.h"
 
 #include <QClipboard>
+#include <QDeadlineTimer>
 #include <QGuiApplication>
 #include <QImageReader>
 #include <QImageWriter>
 #include <QMimeData>
 #include <QMimeDatabase>
+#include <QRegularExpression>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -57,6 +61,14 @@ bool isOfferedWithPictures(const QString& type)
     return type == anyPicture
         || types.contains(QMimeDatabase().mimeTypeForName(type).name().toLatin1())
         || (type.startsWith(picture) && endings.contains(type.sliced(picture.size()).toLatin1()));
+}
+
+/// Office programs draw what they have copied when somebody asks for one of these.
+bool isDrawing(const QString& type)
+{
+    static const QRegularExpression drawings(
+        "^application/x-openoffice-(bitmap|emf|gdimetafile|wmf)\\b");
+    return isOfferedWithPictures(type) || drawings.match(type).hasMatch();
 }
 
 bool hasClipboardOwner()
@@ -147,22 +159,33 @@ public:
         return m_changes.subscribe(std::move(changed));
     }
 
-    Snapshot snapshot() const override
+    std::optional<Snapshot> snapshot() const override
     {
-        Snapshot snapshot;
         const auto offered = types();
-        if (!offered || offered->isEmpty())
+        if (!offered)
+            return std::nullopt;
+        Snapshot snapshot;
+        if (offered->isEmpty())
             return snapshot;
+        // Qt waits so long for one kind of data, and then takes it for empty.
+        const QDeadlineTimer longestTransfer(5s);
         const auto* data = clipboard()->mimeData();
+        // Drawn as one picture, some thousand rows of a spreadsheet fill the memory until the
+        // office program ends.
+        const bool isLongText
+            = offered->contains(plainText) && data->data(plainText).trimmed().contains('\n');
         // A large picture takes long to fetch, and programs offer it in a dozen formats. All of
         // them are on offer again when the picture itself is put back.
-        if (data->hasImage())
+        if (!isLongText && !longestTransfer.hasExpired() && data->hasImage())
             snapshot.image = image();
         for (const auto& type : *offered) {
-            if (!(snapshot.image && isOfferedWithPictures(type)))
+            if (longestTransfer.hasExpired())
+                return std::nullopt;
+            if (!(isLongText && isDrawing(type))
+                && !(snapshot.image && isOfferedWithPictures(type)))
                 snapshot.contents.append({ type, data->data(type) });
         }
-        return snapshot;
+        return longestTransfer.hasExpired() ? std::nullopt : std::optional(snapshot);
     }
 
     void restore(const Snapshot& snapshot) override

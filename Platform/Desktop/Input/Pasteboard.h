@@ -63,7 +63,9 @@ public:
         QList<Content> contents;
         std::optional<QImage> image;
     };
-    virtual Snapshot snapshot() const = 0;
+    /// Nothing when it takes too long to fetch, so that some of it would be lost. Of a long text
+    /// the pictures that show it stay out.
+    virtual std::optional<Snapshot> snapshot() const = 0;
     virtual void restore(const Snapshot& snapshot) = 0;
 
     static Pasteboard& real();

@@ -134,9 +134,22 @@ private Q_SLOTS:
                                  { "image/svg+xml", "<svg/>" }, { "image/x-MS-bmp", "BM" } },
             picture });
         const auto snapshot = pasteboard.snapshot();
-        QVERIFY(snapshot.image);
-        QCOMPARE(snapshot.contents.size(), 1);
-        QCOMPARE(snapshot.contents.first().type, "image/svg+xml");
+        QVERIFY(snapshot && snapshot->image);
+        QCOMPARE(snapshot->contents.size(), 1);
+        QCOMPARE(snapshot->contents.first().type, "image/svg+xml");
+    }
+
+    /// An office program that draws a large sheet ends for lack of memory.
+    void borrowsCopiedCellsWithoutTheirPicture()
+    {
+        auto& pasteboard = Pasteboard::shared();
+        const QString bitmap = R"(application/x-openoffice-bitmap;windows_formatname="Bitmap")";
+        pasteboard.restore({ { { bitmap, "BM" }, { "text/plain", "1\t2\n3\t4\n" } },
+            QImage(3, 2, QImage::Format_RGB32) });
+        const auto snapshot = pasteboard.snapshot();
+        QVERIFY(snapshot && !snapshot->image);
+        QCOMPARE(snapshot->contents.size(), 1);
+        QCOMPARE(snapshot->contents.first().type, "text/plain");
     }
 
     void leadsToThunarsOwnMenu_data()
