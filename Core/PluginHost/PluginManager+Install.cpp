@@ -117,7 +117,8 @@ PluginMetadata PluginManager::validatePlugin(const QString& folder) const
     if (metadata.minEngineVersion
         && VersionComparator::isLess(LuaPluginManager::engineVersion(), *metadata.minEngineVersion))
         throw makeError(localized("此插件需要更新版本的 Tevolta Pro，请先更新应用再安装。"));
-    if (!mainScriptPath(folder, metadata))
+    const auto script = mainScriptPath(folder, metadata);
+    if (!script)
         throw makeError(localized("插件的脚本「%@」不存在。", metadata.mainScript()));
     if (!PluginMetadata::isValidId(metadata.id))
         throw makeError(localized("插件的标识「%@」无效。它应由字母、数字、点和连字符组成，并至少包"
@@ -135,6 +136,8 @@ PluginMetadata PluginManager::validatePlugin(const QString& folder) const
     else
         throw makeError(
             localized("「%@」未能安装。", nameOf(metadata, folder)) + signature.explanation());
+    if (const auto mistake = mistakeIn(*script))
+        throw makeError(localized("插件的脚本有错误：%@", *mistake));
     Log::info("[PluginManager] Plugin validation passed: ", metadata.id);
     return metadata;
 }

@@ -310,6 +310,12 @@ return Tool
             source.set("main", "../b.lua");
             return source.folder();
         });
+        row("main script with a mistake",
+            "插件的脚本有错误：main.lua:2: 'end' expected near '<eof>'", [](PluginSource& source) {
+                source.write("main.lua", "local x\nif x then");
+                source.sign();
+                return source.folder();
+            });
         for (const QString id : { "tool", "com..tool", "com.tool.", "com/tool.a", "com.tool.a\n" })
             QTest::addRow("id %s", qPrintable(id))
                 << Preparation(withManifest("id", id)) << "插件的标识「" + id + "」无效。";
