@@ -10,8 +10,10 @@
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Core/UI/FormDialogController.h"
 #include "Core/UI/GlobalHotkeys.h"
 #include "Core/UI/RemoteForms.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
@@ -392,4 +394,16 @@ bool LuaPluginManager::isAtWork(const QString& pluginId) const
 {
     const auto loaded = environment(pluginId);
     return loaded && PluginWork::exists(*loaded->api().dialogs());
+}
+
+QString LuaPluginManager::lossAtEnd(const QString& pluginId, Successor successor) const
+{
+    const auto loaded = environment(pluginId);
+    const bool isFormAwaited = loaded
+        && std::ranges::any_of(loaded->api().dialogs()->open(), &FormDialogController::isFilledIn);
+    // The others stay open for a new version.
+    if (isFormAwaited
+        || (successor == Successor::None && RemoteForms::shared().isAnyFilledIn(pluginId)))
+        return localized("在它的表单里填写的内容会丢失。");
+    return isAtWork(pluginId) ? localized("它的工作会停在一半。") : QString();
 }

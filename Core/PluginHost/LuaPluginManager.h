@@ -67,6 +67,10 @@ public:
     bool hasEnvironment(const QString& pluginId) const;
     /// Does it do something that the user has asked it for?
     bool isAtWork(const QString& pluginId) const;
+    enum class Successor { None, NewVersion };
+    /// What the user would lose at the plugin's end, in a sentence; empty for nothing. On the main
+    /// thread.
+    QString lossAtEnd(const QString& pluginId, Successor successor = Successor::None) const;
 
     // Menus: LuaPluginManager+Menus.cpp
     std::optional<QList<LuaPluginMenuItem>> getPluginMenuItems(const QString& pluginId) const;

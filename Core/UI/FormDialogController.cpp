@@ -242,11 +242,14 @@ void FormDialogController::close()
         m_panel->reject();
 }
 
+bool FormDialogController::isFilledIn(const QWidget* window)
+{
+    return dynamic_cast<const Panel*>(window) && window->isVisible() && hasTypedText(*window);
+}
+
 bool FormDialogController::isAnyFilledIn()
 {
-    return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* window) {
-        return dynamic_cast<const Panel*>(window) && window->isVisible() && hasTypedText(*window);
-    });
+    return std::ranges::any_of(QApplication::topLevelWidgets(), &isFilledIn);
 }
 
 void FormDialogController::panelDidFinish(int result)

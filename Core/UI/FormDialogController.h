@@ -38,7 +38,8 @@ public:
     /// Cancels an open form.
     void close();
 
-    /// Is there an open form into which the user has typed something?
+    /// Is this the window of an open form into which the user has typed something?
+    static bool isFilledIn(const QWidget* window);
     static bool isAnyFilledIn();
 
     // Changes of an open form, from any thread.

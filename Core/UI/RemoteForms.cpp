@@ -161,3 +161,10 @@ void RemoteForms::removeAll(const QString& owner)
         }
     });
 }
+
+bool RemoteForms::isAnyFilledIn(const QString& owner) const
+{
+    return std::ranges::any_of(m_owners.keys(owner), [this](const QString& formId) {
+        return FormDialogController::isFilledIn(&m_forms.value(formId)->panel());
+    });
+}

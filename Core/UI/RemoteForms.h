@@ -34,6 +34,8 @@ public:
     void close(const QString& formId);
     /// Takes all forms of an owner away that has gone: nothing that happened on them counts.
     void removeAll(const QString& owner);
+    /// Has the user typed something into a form that this would take away? On the main thread.
+    bool isAnyFilledIn(const QString& owner) const;
 
 private:
     RemoteForms() = default;

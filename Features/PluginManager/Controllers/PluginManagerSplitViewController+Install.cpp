@@ -148,20 +148,21 @@ void PluginManagerSplitViewController::reviewUpdate(const Plugin& installed, con
     auto review = manifest;
     review.permissions = addedPermissions(installed, manifest);
     reviewPermissions("Update", review, [=, this] {
-        askToEndWork(installed.id,
+        askToEndWork(LuaPluginManager::shared().lossAtEnd(
+                         installed.id, LuaPluginManager::Successor::NewVersion),
             localized("「%@」正在工作，要更新吗？", installed.localizedName()), localized("更新"),
             [=, this] { perform<Plugin>(localized("正在安装更新..."), update, finish); });
     });
 }
 
-void PluginManagerSplitViewController::askToEndWork(const QString& id, const QString& question,
+void PluginManagerSplitViewController::askToEndWork(const QString& loss, const QString& question,
     const QString& button, const std::function<void()>& change, const std::function<void()>& cancel)
 {
-    if (!LuaPluginManager::shared().isAtWork(id))
+    if (loss.isEmpty())
         return change();
     const Alert alert {
         .message = question,
-        .detail = localized("它的工作会停在一半。"),
+        .detail = loss,
         .style = Alert::Style::Warning,
         .buttons = { button, localized("取消") },
         .warnsOfLoss = true,

@@ -127,20 +127,19 @@ void PluginManagerSplitViewController::togglePlugin(const QString& id)
     // One that was switched off a moment ago may still be ending.
     if (!plugin || !plugin->enabled)
         return change();
-    askToEndWork(id, localized("「%@」正在工作，要禁用吗？", plugin->localizedName()),
-        localized("禁用"), change, resetCheckBox);
+    askToEndWork(LuaPluginManager::shared().lossAtEnd(id),
+        localized("「%@」正在工作，要禁用吗？", plugin->localizedName()), localized("禁用"), change,
+        resetCheckBox);
 }
 
 void PluginManagerSplitViewController::confirmUninstall(const Item& item)
 {
-    const auto loss = LuaPluginManager::shared().isAtWork(item->id)
-        ? "\n\n" + localized("它正在工作，工作会停在一半。")
-        : QString();
+    const auto loss = LuaPluginManager::shared().lossAtEnd(item->id);
     const Alert question {
         .message = localized("卸载插件"),
         .detail = localized("确定要卸载「%@」吗？\n\n它的设置和数据也会删除，此操作无法撤销。",
                       item->localizedName())
-            + loss,
+            + (loss.isEmpty() ? QString() : "\n\n" + loss),
         .style = Alert::Style::Warning,
         .buttons = { localized("卸载"), localized("取消") },
         .warnsOfLoss = true,

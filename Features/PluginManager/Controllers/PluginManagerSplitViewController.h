@@ -65,8 +65,8 @@ private:
     /// Updates when the user agrees to the permissions that this version adds.
     void reviewUpdate(const Plugin& installed, const QString& path, const PackageManifest& manifest,
         const std::function<void(const Plugin&)>& completion);
-    /// Unless the plugin does nothing for the user just now, it goes on only with their consent.
-    void askToEndWork(const QString& id, const QString& question, const QString& button,
+    /// Unless a plugin's end costs the user nothing, it goes on only with their consent.
+    void askToEndWork(const QString& loss, const QString& question, const QString& button,
         const std::function<void()>& change, const std::function<void()>& cancel = {});
     void installFromStore(const Item& item);
     void doInstallFromStore(const PackageManifest& offer, const QString& address);

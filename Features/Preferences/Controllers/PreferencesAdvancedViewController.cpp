@@ -195,14 +195,14 @@ void PreferencesAdvancedViewController::refuseUnsignedPlugins()
         [] { return PluginManager::shared().getInstalledPlugins(true); });
     const auto plugins = enabled ? enabled.value() : QList<Plugin>();
     const auto working = std::ranges::find_if(plugins, [](const Plugin& plugin) {
-        return LuaPluginManager::shared().isAtWork(plugin.id)
+        return !LuaPluginManager::shared().lossAtEnd(plugin.id).isEmpty()
             && !PluginSignatureVerifier::shared().verifyForLoading(plugin.installPath).isValid();
     });
     if (working == plugins.end())
         return setAllowUnsignedPlugins(false);
     const Alert question {
         .message = localized("「%@」正在工作，要禁用吗？", working->localizedName()),
-        .detail = localized("它的工作会停在一半。"),
+        .detail = LuaPluginManager::shared().lossAtEnd(working->id),
         .style = Alert::Style::Warning,
         .buttons = { localized("禁用"), localized("取消") },
         .warnsOfLoss = true,

@@ -18,6 +18,8 @@ public:
     static std::function<void()> opening(std::function<void()> task);
 
     bool areOpen() const { return m_count > 0; }
+    /// On the main thread.
+    const QList<QDialog*>& open() const { return m_dialogs; }
     /// When the last one was closed; long ago before there was any.
     std::chrono::steady_clock::time_point lastEnd() const { return m_lastEnd; }
     /// False when none is open.

@@ -251,6 +251,14 @@ private Q_SLOTS:
                     self.panel = app.progress.create { title = "Photos" }
                 end)
                 self:registerHandler("end", function() self.panel:close() end)
+                local fields = { { type = "text", id = "mark", label = "Mark" } }
+                self:registerHandler("ask", function()
+                    app.dialog.form { title = "Marks", fields = fields }
+                end)
+                self:registerHandler("show", function()
+                    app.dialog.form { title = "Notes", fields = fields,
+                        onSubmit = function() end }
+                end)
             end
             return Tool)");
         source.sign();
@@ -294,6 +302,36 @@ private Q_SLOTS:
         QVERIFY(host.isAtWork(toolId));
         inBackground([&] { host.executePlugin(toolId, "end", {}, {}, "user"); });
         QVERIFY(!host.isAtWork(toolId));
+
+        const auto fillIn = [](const QString& title) {
+            if (!comesTrue([&] { return UserActs::openDialog(title) != nullptr; }))
+                return false;
+            QTest::keyClicks(UserActs::openDialog(title)->findChild<QLineEdit*>(), "A");
+            return true;
+        };
+        // A new version takes it over.
+        inBackground([&] { host.executePlugin(toolId, "show", {}, {}, "user"); });
+        QVERIFY(fillIn("Notes"));
+        source.set("version", "3.0.0");
+        QVERIFY(choose({ "确定" }));
+        const auto loss = QString("在它的表单里填写的内容会丢失。");
+        alerts.answerNext("取消");
+        window.model().toggleEnabledTapped.send(toolId);
+        QTRY_COMPARE(alerts.asked().last().detail, loss);
+        UserActs::openDialog("Notes")->reject();
+        QTRY_COMPARE(host.lossAtEnd(toolId), "");
+
+        const Answer<bool> answered;
+        GlobalQueue::post([&host, answered] {
+            host.executePlugin(toolId, "ask", {}, {}, "user");
+            answered.give(true);
+        });
+        QVERIFY(fillIn("Marks"));
+        source.set("version", "4.0.0");
+        QVERIFY(choose({ "取消" }));
+        QCOMPARE(alerts.asked().last().detail, loss);
+        UserActs::openDialog("Marks")->reject();
+        inBackground([&] { answered.wait(); });
     }
 
     void aResidentPluginStaysAlive()
