@@ -1,6 +1,7 @@
 #include "Core/UI/MenuView.h"
 
 #include "Common/Views/KeyboardShortcut.h"
+#include "Core/UI/RowIcon.h"
 #include "Platform/Desktop/Input/PressedKey.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/ApplicationStyle.h"
@@ -247,7 +248,7 @@ private:
             action->setProperty(menuHeadingProperty, true);
         }
         if (entry.image) {
-            action->setIcon(QPixmap::fromImage(*entry.image));
+            action->setIcon(rowIcon(*entry.image));
             action->setIconVisibleInMenu(true);
         }
         return action;

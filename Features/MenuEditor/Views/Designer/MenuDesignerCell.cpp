@@ -1,5 +1,6 @@
 #include "Features/MenuEditor/Views/Designer/MenuDesignerCell.h"
 
+#include "Core/UI/RowIcon.h"
 #include "Features/MenuEditor/ViewModels/MenuDesignerCellViewModel.h"
 
 OutlineCell outlineCell(const MenuDesignerCellViewModel& item)
@@ -7,7 +8,7 @@ OutlineCell outlineCell(const MenuDesignerCellViewModel& item)
     return {
         .title = item.title,
         .titleX = 26,
-        .icon = outlineIcon(item.icon().value_or(QImage())),
+        .icon = rowIcon(item.icon().value_or(QImage())),
         .iconX = 4,
         .isFaint = !item.isEnabled,
         .hasSeparatorLine = item.showSeparator,

@@ -3,6 +3,7 @@
 #include "Core/Actions/MenuBuilder.h"
 #include "Core/Data/IconLoader.h"
 #include "Core/Plugins/PluginTitleLocalizer.h"
+#include "Core/UI/RowIcon.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 
@@ -25,7 +26,7 @@ OutlineCell outlineCell(const PluginSubGroup& plugin)
     return {
         .title = plugin.pluginName,
         .titleX = 25,
-        .icon = picture.isNull() ? symbolIcon("puzzlepiece.extension") : outlineIcon(picture),
+        .icon = picture.isNull() ? symbolIcon("puzzlepiece.extension") : rowIcon(picture),
         .iconX = 4,
     };
 }
@@ -36,7 +37,7 @@ OutlineCell outlineCell(const MenuTemplate& menuTemplate)
         .title = PluginTitleLocalizer::localizedTitle(
             menuTemplate.title, menuTemplate.pluginId, menuTemplate.id),
         .titleX = 30,
-        .icon = outlineIcon(MenuBuilder::icon(menuTemplate).value_or(QImage())),
+        .icon = rowIcon(MenuBuilder::icon(menuTemplate).value_or(QImage())),
         .iconX = 8,
     };
 }

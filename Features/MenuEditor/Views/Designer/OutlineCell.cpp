@@ -1,6 +1,5 @@
 #include "Features/MenuEditor/Views/Designer/OutlineCell.h"
 
-#include "Core/Data/IconLoader.h"
 #include "Platform/Desktop/Look/Appearance.h"
 
 #include <QPainter>
@@ -36,39 +35,6 @@ void paintTitle(QPainter& painter, const QStyleOptionViewItem& option, const Out
         painter.fontMetrics().elidedText(cell.title, Qt::ElideRight, place.width()));
 }
 
-QImage whiteShape(const QImage& picture)
-{
-    auto shape = picture.convertToFormat(QImage::Format_ARGB32_Premultiplied);
-    QPainter painter(&shape);
-    painter.setCompositionMode(QPainter::CompositionMode_SourceIn);
-    painter.fillRect(shape.rect(), Qt::white);
-    return shape;
-}
-
-/// A blue picture would be lost on the blue of a selected row.
-QImage withEdge(const QImage& picture, const QImage& whiteShape)
-{
-    auto edged = whiteShape;
-    edged.fill(Qt::transparent);
-    QPainter painter(&edged);
-    for (const auto& side : { QPoint(-1, 0), QPoint(1, 0), QPoint(0, -1), QPoint(0, 1) })
-        painter.drawImage(side, whiteShape);
-    painter.drawImage(QPoint(), picture);
-    return edged;
-}
-
-}
-
-QIcon outlineIcon(const QImage& picture)
-{
-    QIcon icon(QPixmap::fromImage(picture));
-    if (picture.isNull())
-        return icon;
-    const auto white = whiteShape(picture);
-    icon.addPixmap(
-        QPixmap::fromImage(IconLoader::isSymbol(picture) ? white : withEdge(picture, white)),
-        QIcon::Selected);
-    return icon;
 }
 
 void OutlineCellDelegate::paint(

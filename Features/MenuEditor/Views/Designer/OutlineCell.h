@@ -17,9 +17,6 @@ struct OutlineCell {
     bool hasSeparatorLine = false;
 };
 
-/// An item's picture. On a selected row a symbol is white, and the others get a white edge.
-QIcon outlineIcon(const QImage& picture);
-
 /// Paints the rows of the library and of the designer.
 class OutlineCellDelegate : public QStyledItemDelegate {
     Q_OBJECT

@@ -1,4 +1,7 @@
 #include "Core/UI/MenuView.h"
+#include "Core/Data/IconLoader.h"
+#include "Core/Data/MenuItem.h"
+#include "Core/Data/StoredTexts.h"
 #include "Platform/Desktop/Input/InputPoster.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Tests/Support/Patience.h"
@@ -217,6 +220,31 @@ private Q_SLOTS:
             press({ 0xff1b });
         });
         QCOMPARE(haveKeys, QList<bool>({ true, true, false, true, true, false, true, false }));
+    }
+
+    void symbolsAreWhiteInTheMarkedRow()
+    {
+        MenuItem photos("Photos", ActionType::submenu);
+        photos.iconType = IconType::sfSymbol;
+        photos.iconPath = "camera";
+        m_menu.entries = { { .title = photos.title, .image = IconLoader::loadIcon(photos, 16) } };
+        int leastBlue = 255;
+        popUp([&] {
+            QTRY_VERIFY(!openTitles().isEmpty());
+            auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            auto* entry = menu->actions().first();
+            menu->setActiveAction(entry);
+            auto place = menu->actionGeometry(entry);
+            place.setWidth(place.height());
+            const auto picture = menu->grab(place).toImage();
+            for (int x = 0; x < picture.width(); ++x) {
+                for (int y = 0; y < picture.height(); ++y)
+                    leastBlue = std::min(leastBlue, picture.pixelColor(x, y).blue());
+            }
+            press({ 0xff1b });
+        });
+        // Nothing but white, the row's own colour, and what lies between them.
+        QCOMPARE(leastBlue, QGuiApplication::palette().color(QPalette::Highlight).blue());
     }
 
 private:

@@ -1,0 +1,6 @@
+#pragma once
+
+#include <QIcon>
+
+/// An item's picture. On a selected row a symbol is white, and the others get a white edge.
+QIcon rowIcon(const QImage& picture);
