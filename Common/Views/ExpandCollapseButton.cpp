@@ -15,14 +15,22 @@ ExpandCollapseButton::ExpandCollapseButton(QTreeView& outline)
     connect(this, &QToolButton::clicked, this, &ExpandCollapseButton::toggle);
 }
 
+void ExpandCollapseButton::expandAll()
+{
+    m_outline.expandAll();
+    m_isAllExpanded = true;
+    showState();
+}
+
 void ExpandCollapseButton::toggle()
 {
-    m_isAllExpanded = !m_isAllExpanded;
-    if (m_isAllExpanded)
-        m_outline.expandAll();
-    else
+    if (m_isAllExpanded) {
         m_outline.collapseAll();
-    showState();
+        m_isAllExpanded = false;
+        showState();
+    } else {
+        expandAll();
+    }
     sayChangedControl(*this);
 }
 

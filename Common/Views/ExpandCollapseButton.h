@@ -10,11 +10,14 @@ class ExpandCollapseButton : public QToolButton {
 public:
     explicit ExpandCollapseButton(QTreeView& outline);
 
+    /// Opens all groups, so that the next click closes them.
+    void expandAll();
+
 private:
     void toggle();
     void showState();
 
     QTreeView& m_outline;
-    /// What the button did last, whatever has become of single groups.
+    /// What was done last to all of them, whatever has become of single groups.
     bool m_isAllExpanded = true;
 };

@@ -92,7 +92,8 @@ void MenuTemplateViewController::setupUI()
     search->setContentsMargins(8, 8, 8, 8);
     search->setSpacing(6);
     search->addWidget(m_searchField);
-    search->addWidget(new ExpandCollapseButton(*m_outline));
+    m_expandButton = new ExpandCollapseButton(*m_outline);
+    search->addWidget(m_expandButton);
     auto* toolbar = new QHBoxLayout;
     toolbar->setContentsMargins(16, 12, 16, 12);
     toolbar->addWidget(m_refreshButton);
@@ -134,7 +135,7 @@ void MenuTemplateViewController::setupBindings()
 void MenuTemplateViewController::reloadAndExpandAll()
 {
     m_model->reload(m_viewModel, m_menuType);
-    m_outline->expandAll();
+    m_expandButton->expandAll();
     updateEmptyState();
 }
 

@@ -4,6 +4,7 @@
 #include "Features/MenuEditor/ViewModels/MenuDisplayType.h"
 #include "Features/MenuEditor/ViewModels/MenuTemplateViewModel.h"
 
+class ExpandCollapseButton;
 class Label;
 class MenuTemplateModel;
 class OutlineView;
@@ -52,6 +53,7 @@ private:
     SearchField* m_searchField = nullptr;
     OutlineView* m_outline = nullptr;
     Label* m_emptyStateLabel = nullptr;
+    ExpandCollapseButton* m_expandButton = nullptr;
     QPushButton* m_refreshButton = nullptr;
     DisposeBag m_disposeBag;
 };

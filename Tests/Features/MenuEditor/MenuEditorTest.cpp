@@ -1,3 +1,4 @@
+#include "Common/Views/ExpandCollapseButton.h"
 #include "Common/Views/OutlineView.h"
 #include "Common/Views/SearchField.h"
 #include "Core/Actions/MenuBuilder.h"
@@ -831,6 +832,19 @@ private Q_SLOTS:
         QCOMPARE(titles.last(4), QStringList({ "Reference", "First", "Second", "Last" }));
         editor.controller.performEditCommand(EditCommand::Undo);
         QCOMPARE(withoutTimes(editor.tree().allMenuItems()), withoutTimes(before));
+    }
+
+    /// Or its next click does nothing that anybody sees.
+    void theFoldingButtonKnowsThatAllIsOpenAgain()
+    {
+        Editor editor;
+        auto& designer = editor.controller.designer();
+        auto* button = designer.view()->findChild<ExpandCollapseButton*>();
+        button->click();
+        QVERIFY(!editor.outline().isExpanded(editor.outline().model()->index(0, 0)));
+        designer.reloadAndExpandAll();
+        button->click();
+        QVERIFY(!editor.outline().isExpanded(editor.outline().model()->index(0, 0)));
     }
 
     void restoredDefaultsReachBothEditors()

@@ -44,6 +44,7 @@ MenuDesignerView::MenuDesignerView(MenuDisplayType menuType, Clock& clock)
     , m_clock(clock)
     , m_model(new MenuDesignerModel(menuType, this))
     , m_outline(new MenuDesignerOutline(*this))
+    , m_expandButton(new ExpandCollapseButton(*m_outline))
     , m_emptyState(new EmptyStateView)
     , m_searchField(new SearchField(localized("搜索菜单...")))
     , m_restoreDefaultsButton(makeButton(localized("恢复默认"), Bezel::Rounded, 13))
@@ -71,7 +72,7 @@ void MenuDesignerView::setupUI()
     search->setContentsMargins(8, 8, 8, 8);
     search->setSpacing(6);
     search->addWidget(m_searchField);
-    search->addWidget(new ExpandCollapseButton(*m_outline));
+    search->addWidget(m_expandButton);
     auto* toolbar = new QHBoxLayout;
     toolbar->setContentsMargins(16, 12, 16, 12);
     toolbar->addStretch();
@@ -200,7 +201,7 @@ void MenuDesignerView::reload(Groups groups, const QList<MenuItem>& placedItems)
         const QScopedValueRollback reloading(m_isReloading, true);
         m_model->reload();
         if (groups == Groups::AllOpen)
-            m_outline->expandAll();
+            m_expandButton->expandAll();
         else
             restoreExpansion({});
         if (!select(idsOf(placedItems)) && !select(selectedBefore))

@@ -9,6 +9,7 @@
 #include <QSet>
 
 class EmptyStateView;
+class ExpandCollapseButton;
 class MenuDesignerModel;
 class MenuDesignerOutline;
 class QKeyEvent;
@@ -148,6 +149,7 @@ private:
     MenuDesignerViewModel m_viewModel;
     MenuDesignerModel* m_model;
     MenuDesignerOutline* m_outline;
+    ExpandCollapseButton* m_expandButton;
     EmptyStateView* m_emptyState;
     SearchField* m_searchField;
     QPushButton* m_restoreDefaultsButton;
