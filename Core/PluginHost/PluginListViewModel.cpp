@@ -17,17 +17,6 @@ namespace {
 constexpr qsizetype mostListings = 5000;
 constexpr qint64 mostListingBytes = 10'000'000;
 
-bool belongsTo(PluginDisplayCategory category, const PluginDisplayItem& item)
-{
-    switch (category) {
-    case PluginDisplayCategory::Installed: return item.isInstalled();
-    case PluginDisplayCategory::Updatable: return item.hasUpdate();
-    case PluginDisplayCategory::Separator: return false;
-    case PluginDisplayCategory::All: return item.storeItem.has_value();
-    default: return item.category == category.rawValue();
-    }
-}
-
 auto hasId(const QString& id)
 {
     return [id](const auto& plugin) { return plugin.id == id; };
@@ -262,6 +251,19 @@ PluginListViewModel::Items PluginListViewModel::filtered() const
         return belongsTo(m_currentCategory, *item) && isFound(*item, keyword);
     });
     return items;
+}
+
+bool PluginListViewModel::belongsTo(
+    PluginDisplayCategory category, const PluginDisplayItem& item) const
+{
+    switch (category) {
+    case PluginDisplayCategory::Installed: return item.isInstalled();
+    case PluginDisplayCategory::Updatable: return item.hasUpdate();
+    case PluginDisplayCategory::Separator: return false;
+    // Without a store there are no others than the installed ones.
+    case PluginDisplayCategory::All: return item.storeItem || !m_store.isConfigured();
+    default: return item.category == category.rawValue();
+    }
 }
 
 bool PluginListViewModel::isFound(const PluginDisplayItem& item, const QString& keyword) const

@@ -115,6 +115,7 @@ private:
     std::optional<PluginUpdateInfo> updateFor(const Plugin& plugin) const;
     Items buildDisplayItems() const;
     Items filtered() const;
+    bool belongsTo(PluginDisplayCategory category, const PluginDisplayItem& item) const;
     bool isFound(const PluginDisplayItem& item, const QString& keyword) const;
     void applyFilterAndNotify();
     void reselect(const QString& pluginId);

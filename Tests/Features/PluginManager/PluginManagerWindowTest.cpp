@@ -616,8 +616,13 @@ private Q_SLOTS:
         QTRY_VERIFY(window.shown<QLabel>("无法加载插件商店"));
         auto* retry = window.shown<QPushButton>("重试");
         QTEST(retry != nullptr, "canRetry");
-        if (!retry)
+        if (!retry) {
+            // Without a store the installed ones are all there are.
+            const PluginSource source;
+            inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+            QTRY_COMPARE(window.rows().size(), 1);
             return;
+        }
         retry->setFocus();
         retry->click();
         QTRY_VERIFY(window.shown<QLabel>("无法加载插件商店"));
