@@ -71,7 +71,7 @@ void PluginStoreService::downloadPlugin(const QString& downloadURL, const QStrin
     const HttpRequest request {
         .url = *address,
         .idleLimit = m_settings.idleLimit,
-        .totalLimit = m_settings.totalLimit,
+        .totalLimit = m_settings.packageLimit,
         .largestBody = m_settings.largestPackage,
         .file = destination,
     };

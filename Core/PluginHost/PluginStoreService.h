@@ -19,8 +19,10 @@ public:
         std::optional<QString> version = {};
         std::optional<QString> build = {};
         std::chrono::milliseconds idleLimit = std::chrono::seconds(30);
-        /// Of a whole answer, packages included.
+        /// Of a whole answer.
         std::chrono::milliseconds totalLimit = std::chrono::seconds(60);
+        /// Of a package: some people have slow lines, and it goes on only while data arrives.
+        std::chrono::milliseconds packageLimit = std::chrono::hours(1);
         /// In bytes, like that of packages: far more than a page of plugins or an icon needs.
         qint64 largestAnswer = 3'000'000;
         qint64 largestPackage = 100'000'000;
