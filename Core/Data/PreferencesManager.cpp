@@ -64,6 +64,7 @@ void PreferencesManager::setString(const QString& key, const QString& value)
         });
     } catch (const std::exception& error) {
         Log::error("[PreferencesManager] Failed to set '", key, "': ", error);
+        m_cache.remove(key);
         tellNotStored(error);
     }
 }

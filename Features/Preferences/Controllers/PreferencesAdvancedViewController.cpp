@@ -240,11 +240,12 @@ void PreferencesAdvancedViewController::commitPendingEdits()
 
 void PreferencesAdvancedViewController::saveEnvironment()
 {
-    m_hasNewEnvironment = false;
     const auto text = m_environment->toPlainText().trimmed();
     if (text.isEmpty())
         PreferencesManager::shared().remove(Preferences::shellEnvironment.key);
     else
         Preferences::shellEnvironment.setValue(text);
+    // What was typed on a full disk stays, and is stored when the window closes.
+    m_hasNewEnvironment = !text.isEmpty() && Preferences::shellEnvironment.value() != text;
     Log::info("[Preferences] Shell environment updated");
 }

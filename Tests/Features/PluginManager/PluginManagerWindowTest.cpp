@@ -295,13 +295,13 @@ private Q_SLOTS:
             host.unloadPluginEnvironment(toolId);
             end.wait();
         });
-        QVERIFY(!host.isAtWork(toolId));
+        QTRY_VERIFY(!host.isAtWork(toolId));
 
         // A timer may go on when the function has returned.
         inBackground([&] { host.executePlugin(toolId, "begin", {}, {}, "user"); });
         QVERIFY(host.isAtWork(toolId));
         inBackground([&] { host.executePlugin(toolId, "end", {}, {}, "user"); });
-        QVERIFY(!host.isAtWork(toolId));
+        QTRY_VERIFY(!host.isAtWork(toolId));
 
         const auto fillIn = [](const QString& title) {
             if (!comesTrue([&] { return UserActs::openDialog(title) != nullptr; }))

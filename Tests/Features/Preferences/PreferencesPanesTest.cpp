@@ -195,6 +195,26 @@ private Q_SLOTS:
         QTRY_VERIFY(!box.isChecked());
     }
 
+    void storesTypedTextWhenThereIsRoomAgain()
+    {
+        PreferencesAdvancedViewController pane;
+        pane.view()->show();
+        auto* environment = pane.view()->findChild<QTextEdit*>();
+        environment->setPlainText("TOOLS=/opt/tools");
+        AppDatabase::shared().close();
+        auto reopen = qScopeGuard([] { AppDatabase::shared().open(); });
+        m_alerts.answerNext("好");
+        pane.commitPendingEdits();
+        QTRY_COMPARE(m_alerts.lastMessage(), "设置没能保存");
+        QTest::qWait(0);
+        QCOMPARE(environment->toPlainText(), "TOOLS=/opt/tools");
+        reopen.dismiss();
+        AppDatabase::shared().open();
+        pane.commitPendingEdits();
+        QCOMPARE(Preferences::shellEnvironment.value(), "TOOLS=/opt/tools");
+        PreferencesManager::shared().remove(Preferences::shellEnvironment.key);
+    }
+
     void tellsWhichFolderWasNotStored()
     {
         CloudStorage::shared().setAutoBackupEnabled(false);
