@@ -6,6 +6,7 @@
 #include "Core/Plugins/TemporaryItem.h"
 #include "Features/Preferences/BackupContents.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/ItemExchange.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/SystemInformation.h"
@@ -204,6 +205,12 @@ void CloudBackups::finishExchange() const
 void CloudBackups::keepReplaced(const QString& aside) const
 {
     const BackupContents replaced(aside);
+    // The first version of the program has kept its backup nowhere else. Its database may still be
+    // on the way.
+    if (!replaced.hasMenus() && !replaced.isEmpty() && separateNames().size() < 2) {
+        makeFolder(earlierFolders());
+        return Files::move(aside, uniqueDestinationPath(earlierFolders() + "/Documents"));
+    }
     const auto identity = replaced.identity();
     if (!replaced.hasMenus() || isWhole(identity))
         return;

@@ -1426,6 +1426,18 @@ return Tool
         QCOMPARE(notifications.posted().size(), told);
     }
 
+    /// Of the program's first version, which has kept nothing but `Documents`.
+    void keepsABackupWhoseDatabaseHasNotArrived()
+    {
+        startAnew();
+        const auto file = "/Resources/templates/Letter.txt";
+        Files::makeFolder(documents() + "/Resources/templates");
+        Files::replaceContents(documents() + file, "Dear");
+        backUpAutomatically();
+        m_storage.setAutoBackupEnabled(false);
+        QCOMPARE(Files::contents(container() + "/Earlier/Documents" + file), "Dear");
+    }
+
     void eachComputerReplacesItsOwn_data()
     {
         QTest::addColumn<QString>("steps");
