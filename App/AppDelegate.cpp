@@ -24,6 +24,7 @@
 #include "Core/UI/FormDialogController.h"
 #include "Core/UI/MainAppService.h"
 #include "Core/UI/RemoteProgress.h"
+#include "Core/UI/WebPages.h"
 #include "Core/Updates/UpdaterService.h"
 #include "Features/Preferences/ConfigurationReplacement.h"
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
@@ -176,6 +177,8 @@ void AppDelegate::quit()
             localized("没有保存的改动会丢失。") },
         { FormDialogController::isAnyFilledIn, localized("有表单还没有提交，要退出吗？"),
             localized("已经填写的内容会丢失。") },
+        { [] { return WebPages::shared().isAnyKeptOpen(); },
+            localized("有插件的网页还开着，要退出吗？"), localized("已经填写的内容会丢失。") },
         { RunningCopies::exist, localized("正在复制、移动或备份文件，要退出吗？"),
             localized("没有完成的部分不会留下，原来的文件不受影响。") },
         { RemovalProgress::exists, localized("正在删除文件，要退出吗？"),

@@ -4,11 +4,13 @@
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/UniqueId.h"
 
+#include <algorithm>
 #include <QUrl>
 
 using namespace std::chrono_literals;
 
 struct WebPages::Window {
+    bool isClosable = true;
     std::unique_ptr<WebPanels::Panel> panel = {};
     /// Runs when a load has ended, once.
     std::function<void()> loadCompletion = {};
@@ -57,6 +59,7 @@ QString WebPages::open(const WebPanels::Options& options)
     const auto outcome = Outcome<void>::of([&] {
         MainQueue::sync([&] {
             auto info = std::make_shared<Window>();
+            info->isClosable = options.isClosable;
             const auto loaded = [weak = std::weak_ptr(info)] {
                 const auto info = weak.lock();
                 if (const auto completion
@@ -156,4 +159,10 @@ std::optional<QString> WebPages::waitForEvent(const QString& id)
             answer.give("onClose");
     });
     return answer.wait();
+}
+
+bool WebPages::isAnyKeptOpen() const
+{
+    return std::ranges::any_of(
+        m_windows, [](const auto& window) { return !window.second->isClosable; });
 }

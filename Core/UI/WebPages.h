@@ -24,6 +24,9 @@ public:
     /// Waits until the window has closed: "onClose" unless one of these two did it. Never on the
     /// main thread.
     std::optional<QString> waitForEvent(const QString& id);
+    /// Is there one that only its plugin closes, to read first what people have written? On the
+    /// main thread.
+    bool isAnyKeptOpen() const;
 
 private:
     struct Window;

@@ -1,3 +1,4 @@
+#include "Core/UI/WebPages.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/IPC/RestartOffer.h"
 #include "Platform/Base/Bundle.h"
@@ -113,6 +114,17 @@ private Q_SLOTS:
         QVERIFY(RestartOffer::isAnyDialogOpen());
         m_sandbox->run("page:close()");
         QVERIFY(!RestartOffer::isAnyDialogOpen());
+    }
+
+    /// Their plugin can't read them any more when the program has ended.
+    void quittingAsksAboutPagesThatOnlyTheirPluginCloses()
+    {
+        auto& pages = WebPages::shared();
+        QVERIFY(!pages.isAnyKeptOpen());
+        m_sandbox->run("page = app.webview.open { closable = false }");
+        QVERIFY(pages.isAnyKeptOpen());
+        m_sandbox->run("page:close()");
+        QVERIFY(!pages.isAnyKeptOpen());
     }
 
     void closedPagesLeaveRoom()
