@@ -54,7 +54,7 @@ void AppDelegate::setupMainMenu()
     const auto addPage = [&](const QString& title, const QString& page,
                              const QKeySequence& shortcut = {}) {
         auto* entry = help->addAction(title, shortcut, this, [this, page] { openDocPage(page); });
-        entry->setEnabled(WebsiteURL::isConfigured(WebsiteURL::docs(page)));
+        entry->setVisible(WebsiteURL::isConfigured(WebsiteURL::docs(page)));
     };
     addPage(localized("使用说明"), "getting-started", QKeySequence("Ctrl+?"));
     addPage(localized("菜单编辑器指南"), "menu-editor");
@@ -66,7 +66,7 @@ void AppDelegate::setupMainMenu()
     help->addAction(localized("重新观看引导"), this, &AppDelegate::replayOnboarding);
     help->addSeparator();
     help->addAction(localized("问题反馈"), this, &AppDelegate::openFeedbackPage)
-        ->setEnabled(WebsiteURL::isConfigured(WebsiteURL::issues()));
+        ->setVisible(WebsiteURL::isConfigured(WebsiteURL::issues()));
 
     const auto add = [this](std::unique_ptr<QMenu> menu, char letter) {
         menu->setTitle(withLetter(menu->title(), letter));

@@ -60,7 +60,7 @@ template <class Show> MenuEntry shellEntry(const QString& title, Show show, cons
 MenuEntry pageEntry(const QString& title, const QString& address)
 {
     auto page = entry(title, [address] { Workspace::shared().openURL(address); });
-    page.enabled = WebsiteURL::isConfigured(address);
+    page.isHidden = !WebsiteURL::isConfigured(address);
     return page;
 }
 

@@ -88,7 +88,7 @@ private Q_SLOTS:
     void showsTheUsersItemsOnTop()
     {
         const QStringList fixed { "设置...", "插件管理...", "-", "检查更新...",
-            "帮助 [使用说明, 常见问题, 问题反馈, -, 关于]", "-", "重启文件管理器", "退出" };
+            "帮助 [-, 关于]", "-", "重启文件管理器", "退出" };
         StatusMenuController controller;
         QCOMPARE(titles(controller.currentMenu()), fixed);
 
