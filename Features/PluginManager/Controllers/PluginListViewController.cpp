@@ -273,7 +273,9 @@ void PluginListViewController::updateStateView()
     const bool isInstalled = m_viewModel.currentCategory() == PluginDisplayCategory::Installed;
     const bool isUpdatable = m_viewModel.currentCategory() == PluginDisplayCategory::Updatable;
     const bool isLoading = !isInstalled && !isUpdatable && state.kind == StoreLoadingState::Loading;
-    const bool hasFailed = isEmpty && !isInstalled && state.kind == StoreLoadingState::Error;
+    // Without a store, what is sought can only be among the installed ones.
+    const bool hasFailed = isEmpty && !isInstalled && state.kind == StoreLoadingState::Error
+        && (state.canRetry || !isSearching);
     if (hasFailed)
         showState("exclamationmark.triangle", localized("无法加载插件商店"),
             PlainText::shortened(state.message, 300), state.canRetry);

@@ -621,6 +621,8 @@ private Q_SLOTS:
             const PluginSource source;
             inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
             QTRY_COMPARE(window.rows().size(), 1);
+            QTest::keyClicks(window.controller.list().view()->findChild<QLineEdit*>(), "zzz");
+            QTRY_VERIFY(window.shown<QLabel>("没有匹配的插件"));
             return;
         }
         retry->setFocus();
