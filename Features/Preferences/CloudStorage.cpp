@@ -299,6 +299,13 @@ bool CloudStorage::isLastBackupGone() const
     return isGone && isGone->value() && LastBackup::stored().identity == last.identity;
 }
 
+bool CloudStorage::isLastBackupRestored() const
+{
+    const auto last = LastBackup::stored();
+    return !last.identity.isEmpty() && !last.own.contains(last.identity)
+        && lastBackupAt() == last.madeAt;
+}
+
 void CloudStorage::backup(Upload upload, const Progress& progress, const Completion& completion)
 {
     run(CloudStorageError::BackupFailed, progress, completion,

@@ -69,6 +69,8 @@ public:
     /// Has the last backup left the folder, and isn't among the earlier ones there either? Reads
     /// the cloud folder.
     bool isLastBackupGone() const;
+    /// Is it one that was restored, so that this computer may have made a later one?
+    bool isLastBackupRestored() const;
     /// Why the automatic backup waits for the user, as a sentence.
     std::optional<QString> autoBackupObstacle() const;
     /// Has it failed for days, or always?

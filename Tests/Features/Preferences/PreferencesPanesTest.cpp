@@ -409,6 +409,8 @@ private Q_SLOTS:
         QTest::newRow("before the clock was set back")
             << true << -259210 << "自动备份似乎没有成功，上次备份：%1";
         QTest::newRow("late by hand") << false << 259210 << "上次备份：%1";
+        // There may be a later one.
+        QTest::newRow("restored") << false << 60 << "恢复自备份：%1";
     }
     void dataPaneTellsHowItStands()
     {
@@ -419,9 +421,12 @@ private Q_SLOTS:
         const auto date = QDateTime::currentDateTime().addSecs(-secondsAgo);
         storage.setAutoBackupEnabled(isAutomatic);
         storage.setLastBackupAt(secondsAgo ? std::optional(date) : std::nullopt);
+        if (text.startsWith("恢复"))
+            LastBackup { .identity = "theirs", .madeAt = storage.lastBackupAt() }.store();
         PreferencesDataViewController pane;
         const auto expected = secondsAgo ? text.arg(dateText(date)) : text;
         QVERIFY2(shows(pane, expected), qUtf8Printable(expected));
+        LastBackup().store();
     }
 
     void backupFromThePane()
