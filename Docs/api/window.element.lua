@@ -36,9 +36,9 @@ function app.window.element.tree(window, options) end
 ---@field limit? integer the search ends at so many, 50 unless given, one at least
 ---@field maxDepth? integer 15 unless given
 
----The elements for which all that is given holds.
+---The elements for which all that is given holds. A window with a long list takes up to a minute, unless a `limit` ends the search before.
 ---```lua
----local buttons = assert(app.window.element.find("Thunar", { role = "AXButton", title = "Back" }))
+---local buttons = assert(app.window.element.find("Thunar", { role = "AXButton", title = "Back", limit = 1 }))
 ---if buttons[1] then app.window.element.click(buttons[1]) end
 ---```
 ---@param window app.window.Designator

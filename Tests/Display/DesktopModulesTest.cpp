@@ -70,7 +70,6 @@ private:
 
 void pressKeys(const QString& keys) { runProcessSync("/usr/bin/xdotool", { "key", keys }); }
 
-/// Some elements that a plugin can set, and some that it can't.
 /// With as many cells as office programs have.
 class Spreadsheet : public QAbstractTableModel {
 public:
@@ -79,6 +78,7 @@ public:
     QVariant data(const QModelIndex&, int) const override { return {}; }
 };
 
+/// Some elements that a plugin can set, and some that it can't.
 int showElements()
 {
     Spreadsheet cells;

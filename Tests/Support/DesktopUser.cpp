@@ -63,7 +63,7 @@ struct Sought {
 /// The newest windows and menus come last, and controls behind their captions.
 std::optional<Element> find(WindowElements& elements, const Element& parent, const Sought& sought)
 {
-    const auto children = elements.children(parent);
+    const auto children = elements.children({ .element = parent });
     for (auto child = children.rbegin(); child != children.rend(); ++child) {
         if (!sought.isShowing(*child))
             continue;
@@ -80,7 +80,7 @@ std::optional<Element> find(const Sought& sought)
     const Element desktop { "org.a11y.atspi.Registry", "/org/a11y/atspi/accessible/root" };
     const auto elements = WindowElements::open();
     try {
-        for (const auto& application : elements->children(desktop)) {
+        for (const auto& application : elements->children({ .element = desktop })) {
             if (application.title != sought.program)
                 continue;
             if (const auto found = find(*elements, application.element, sought))

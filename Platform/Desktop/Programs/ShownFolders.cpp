@@ -48,7 +48,7 @@ QString visibleFolder(WindowElements& elements, const WindowElements::Facts& win
     for (int depth = 0; depth < deepest && !level.isEmpty(); ++depth) {
         QList<WindowElements::Facts> below;
         for (const auto& element : std::as_const(level)) {
-            const auto children = elements.children(element.element, mostChildren);
+            const auto children = elements.children(element, mostChildren);
             const auto values = elements.values(children);
             QStringList folders { pressedFolder(children, values) };
             for (const auto& value : values)
@@ -72,7 +72,7 @@ QList<WindowElements::Facts> coveredTabs(
     for (int depth = 0; depth < deepest && !level.isEmpty(); ++depth) {
         QList<WindowElements::Facts> below;
         for (const auto& element : std::as_const(level)) {
-            auto children = elements.children(element.element, mostChildren);
+            auto children = elements.children(element, mostChildren);
             // The parts of a side bar are tabs without a title.
             if (element.role == "AXTabGroup" && !children.value(0).title.isEmpty()) {
                 children.removeIf(std::not_fn(ElementKinds::isCoveredTab));

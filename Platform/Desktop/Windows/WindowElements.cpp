@@ -34,6 +34,9 @@ const auto propertiesInterface = QStringLiteral("org.freedesktop.DBus.Properties
 
 constexpr int longestAnswer = 5000;
 
+/// What counts for an element whose program can't count its children.
+constexpr int some = 1;
+
 std::optional<double> numberIn(const Value& value)
 {
     bool isNumber = false;
@@ -156,7 +159,7 @@ public:
     }
 
     Facts ofWindow(const WindowControl::Window& window, const WindowControl::Facts& facts) override;
-    QList<Facts> children(const Element& element, qsizetype limit) override;
+    QList<Facts> children(const Facts& parent, qsizetype limit) override;
     QList<Value> values(const QList<Facts>& elements) override;
     Value value(const Element& element) override;
     void setValue(const Element& element, const Value& value) override;
@@ -176,7 +179,7 @@ private:
     QList<Facts> factsOf(const QList<Element>& elements);
     QList<Facts> factsOfPart(const QList<Element>& elements);
     QList<Element> childrenOf(
-        const Element& element, qsizetype limit = std::numeric_limits<qsizetype>::max());
+        const Facts& parent, qsizetype limit = std::numeric_limits<qsizetype>::max());
     QList<Element> applications(qint64 process);
     std::optional<Facts> find(
         const WindowControl::Window& window, const WindowControl::Facts& facts);
@@ -221,7 +224,7 @@ std::optional<Facts> BusElements::find(
     std::optional<Facts> nearest;
     int shortest = 0;
     for (const auto& application : applications(window.process)) {
-        for (const auto& candidate : factsOf(childrenOf(application))) {
+        for (const auto& candidate : factsOf(childrenOf({ .element = application }))) {
             if (candidate.title != facts.title)
                 continue;
             constexpr quint32 onScreen = ATSPI_COORD_TYPE_SCREEN;
@@ -240,9 +243,9 @@ std::optional<Facts> BusElements::find(
     return nearest;
 }
 
-QList<Facts> BusElements::children(const Element& element, qsizetype limit)
+QList<Facts> BusElements::children(const Facts& parent, qsizetype limit)
 {
-    return factsOf(childrenOf(element, limit));
+    return factsOf(childrenOf(parent, limit));
 }
 
 QList<Value> BusElements::values(const QList<Facts>& elements)
@@ -502,17 +505,18 @@ QList<Facts> BusElements::factsOfPart(const QList<Element>& elements)
         Call title;
         Call identifier;
         Call state;
+        Call childCount;
     };
     std::vector<Questions> questions;
     for (const auto& element : elements) {
-        questions.push_back(
-            { ask(element, accessible, "GetRole"), askProperty(element, accessible, "Name"),
-                askProperty(element, accessible, "AccessibleId"),
-                ask(element, accessible, "GetState") });
+        questions.push_back({ ask(element, accessible, "GetRole"),
+            askProperty(element, accessible, "Name"),
+            askProperty(element, accessible, "AccessibleId"), ask(element, accessible, "GetState"),
+            askProperty(element, accessible, "ChildCount") });
     }
     QList<Facts> all;
     for (size_t index = 0; index < questions.size(); ++index) {
-        auto& [role, title, identifier, state] = questions[index];
+        auto& [role, title, identifier, state, childCount] = questions[index];
         Facts facts { .element = elements[qsizetype(index)] };
         facts.roleNumber = answer(role).value_or(QVariant()).toUInt();
         facts.title = answer(title).value_or(QVariant()).toString();
@@ -520,22 +524,33 @@ QList<Facts> BusElements::factsOfPart(const QList<Element>& elements)
         const auto states = qdbus_cast<QList<uint>>(answer(state).value_or(QVariant()));
         facts.state = states.value(0) | quint64(states.value(1)) << 32;
         facts.role = roleOf(facts);
+        facts.childCount = answer(childCount).value_or(some).toInt();
         all.append(facts);
     }
     return all;
 }
 
-QList<Element> BusElements::childrenOf(const Element& element, qsizetype limit)
+QList<Element> BusElements::childrenOf(const Facts& parent, qsizetype limit)
 {
+    const auto& element = parent.element;
+    auto count = parent.childCount;
+    if (!count) {
+        auto question = askProperty(element, accessible, "ChildCount");
+        count = answer(question).value_or(some).toInt();
+    }
+    // A list of thousands has ten times as many cells, and each question takes its time.
+    if (count == 0)
+        return {};
+    // A program makes all that it tells of. The billions of a spreadsheet fill the memory, and of a
+    // long list only the beginning may be wanted.
     constexpr int most = 100'000;
-    auto question = askProperty(element, accessible, "ChildCount");
-    if (answer(question).value_or(0).toInt() <= most) {
+    constexpr int many = 1000;
+    constexpr qsizetype first = 500;
+    if (*count <= (limit <= first ? many : most)) {
         auto call = ask(element, accessible, "GetChildren");
         const auto children = answer(call);
         return children ? elementsIn(*children).mid(0, limit) : QList<Element>();
     }
-    // A spreadsheet would make billions of cells to answer that, until the memory is full.
-    constexpr qsizetype first = 500;
     QList<Call> calls;
     for (int index = 0; index < std::min(limit, first); ++index)
         calls.append(ask(element, accessible, "GetChildAtIndex", { index }));
@@ -549,7 +564,8 @@ QList<Element> BusElements::childrenOf(const Element& element, qsizetype limit)
 
 QList<Element> BusElements::applications(qint64 process)
 {
-    const auto all = childrenOf({ "org.a11y.atspi.Registry", "/org/a11y/atspi/accessible/root" });
+    const auto all = childrenOf(
+        { .element = { "org.a11y.atspi.Registry", "/org/a11y/atspi/accessible/root" } });
     QList<Call> processes;
     for (const auto& application : all) {
         processes.append(m_bus.asyncCall(question("org.freedesktop.DBus", "/org/freedesktop/DBus",
@@ -576,7 +592,7 @@ BusElements::Call BusElements::askValue(const Facts& facts) const
 
 QList<Facts> WindowElements::shownChildren(const Facts& parent, qsizetype limit)
 {
-    return isCoveredTab(parent) ? QList<Facts>() : children(parent.element, limit);
+    return isCoveredTab(parent) ? QList<Facts>() : children(parent, limit);
 }
 
 std::unique_ptr<WindowElements> WindowElements::open() { return std::make_unique<BusElements>(); }

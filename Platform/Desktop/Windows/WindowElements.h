@@ -35,6 +35,8 @@ public:
         /// The kind of element and its state in the protocol's own numbers.
         quint32 roleNumber = 0;
         quint64 state = 0;
+        /// Nothing when nobody has asked yet.
+        std::optional<int> childCount {};
     };
 
     static std::unique_ptr<WindowElements> open();
@@ -45,7 +47,7 @@ public:
         = 0;
     /// The first children; all are asked at once.
     virtual QList<Facts> children(
-        const Element& element, qsizetype limit = std::numeric_limits<qsizetype>::max())
+        const Facts& parent, qsizetype limit = std::numeric_limits<qsizetype>::max())
         = 0;
     /// None for a tab that another one covers: whoever looks for a field means the one in sight.
     QList<Facts> shownChildren(
