@@ -57,7 +57,8 @@ bool GlobalContextMenuService::updateSettings(
     Preferences::middleButtonMenu.setValue(enableMiddleButton);
     Preferences::overrideRightClick.setValue(overrideRightClick);
     Preferences::systemMenuPosition.setValue(systemMenuPosition);
-    apply({ enableMiddleButton, overrideRightClick, systemMenuPosition });
+    // On a full disk the old ones go on holding.
+    apply(storedSettings());
     return m_isEnabled || !m_settings.isGlobalMenuEnabled();
 }
 

@@ -1,4 +1,5 @@
 #include "App/Menus/GlobalContextMenuService.h"
+#include "Core/Data/AppDatabase.h"
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/PreferencesManager.h"
 #include "Platform/Base/Files/StandardFolders.h"
@@ -16,6 +17,7 @@
 #include <QTemporaryDir>
 #include <QTest>
 #include <QUrl>
+#include <SQLiteCpp/SQLiteCpp.h>
 
 using namespace std::chrono_literals;
 using Position = SystemMenuPosition;
@@ -141,6 +143,16 @@ private Q_SLOTS:
         QCOMPARE(session.desktop.watchedButtons, (QList { middle, right }));
         QVERIFY(session.service.setup());
         QCOMPARE(GlobalContextMenuService().settings().systemMenuPosition, Position::Top);
+        const auto setReadOnly = [](bool isReadOnly) {
+            AppDatabase::shared().read([&](SQLite::Database& database) {
+                return database.exec(
+                    isReadOnly ? "PRAGMA query_only = 1" : "PRAGMA query_only = 0");
+            });
+        };
+        setReadOnly(true);
+        session.service.updateSettings(false, true, Position::Top);
+        setReadOnly(false);
+        QCOMPARE(session.desktop.watchedButtons, (QList { middle, right }));
 
         PreferencesManager::shared().setString("accessibility.systemMenu.position", "left");
         QCOMPARE(GlobalContextMenuService().settings().systemMenuPosition, Position::Bottom);

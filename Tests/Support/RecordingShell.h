@@ -31,6 +31,7 @@ public:
 class RecordingShell : public ApplicationShell {
 public:
     QStringList shown;
+    bool hasStatusBarIcon = true;
     StoredContextMenu contextMenu;
 
     void showMainWindow() override { shown.append("main"); }
@@ -44,7 +45,7 @@ public:
     }
     void removeMenuItem(const MenuItem& item) override { shown.append("without " + item.title); }
     void quit() override { shown.append("quit"); }
-    void setStatusBarIconVisible(bool) override { }
+    void setStatusBarIconVisible(bool isVisible) override { hasStatusBarIcon = isVisible; }
     void syncFinderSyncExtensionState() override { }
     GlobalContextMenu& globalContextMenu() override { return contextMenu; }
 };

@@ -102,10 +102,14 @@ void PreferencesGeneralViewController::launchAtLoginClicked(bool isOn)
 
 void PreferencesGeneralViewController::setLaunchAtLogin(bool isOn)
 {
-    if (store([isOn] { LoginItem::setEnabled(isOn).value(); }))
-        Preferences::launchAtLogin.setValue(isOn);
-    else
-        Log::error("[Preferences] Failed to update login item");
+    const auto& setting = Preferences::launchAtLogin;
+    const bool wasOn = setting.value();
+    setting.setValue(isOn);
+    // On a full disk the old choice goes on holding.
+    if (store([&] { LoginItem::setEnabled(setting.value()).value(); }))
+        return;
+    setting.setValue(wasOn);
+    Log::error("[Preferences] Failed to update login item");
 }
 
 void PreferencesGeneralViewController::statusBarIconClicked(bool isOn)
@@ -130,7 +134,7 @@ void PreferencesGeneralViewController::setShowStatusBarIcon(bool isOn)
 {
     Preferences::showStatusBarIcon.setValue(isOn);
     if (auto* shell = ApplicationShell::current())
-        shell->setStatusBarIconVisible(isOn);
+        shell->setStatusBarIconVisible(Preferences::showStatusBarIcon.value());
     Log::info("[Preferences] Status bar icon: ", isOn);
 }
 

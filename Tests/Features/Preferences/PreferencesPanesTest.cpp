@@ -195,6 +195,30 @@ private Q_SLOTS:
         QTRY_VERIFY(!box.isChecked());
     }
 
+    void whatWasNotStoredDoesNotHold()
+    {
+        Preferences::showStatusBarIcon.setValue(true);
+        Preferences::launchAtLogin.setValue(true);
+        LoginItem::setEnabled(true).value();
+        m_shell.hasStatusBarIcon = true;
+        const auto removal = qScopeGuard([] { LoginItem::setEnabled(false); });
+        PreferencesGeneralViewController pane;
+        pane.view()->show();
+        AppDatabase::shared().close();
+        const auto reopen = qScopeGuard([] { AppDatabase::shared().open(); });
+        for (const auto& [title, answer] :
+            { std::pair("在状态栏显示图标", "继续"), std::pair("开机时自动启动", "关闭") }) {
+            auto& box = checkBox(pane, title);
+            m_alerts.answerNext(answer);
+            m_alerts.answerNext("好");
+            box.click();
+            QTRY_COMPARE(m_alerts.lastMessage(), "设置没能保存");
+            QTRY_VERIFY(box.isChecked());
+        }
+        QVERIFY(m_shell.hasStatusBarIcon);
+        QVERIFY(LoginItem::isEnabled());
+    }
+
     void storesTypedTextWhenThereIsRoomAgain()
     {
         PreferencesAdvancedViewController pane;
