@@ -30,6 +30,13 @@ QString directed(const QString& text)
     return isTurned ? leftToRightMark + text : text;
 }
 
+/// The output of a whole command would keep the desktop busy for minutes.
+QString shown(const QString& text)
+{
+    constexpr qsizetype longest = 2000;
+    return directed(PlainText::shortened(text, longest));
+}
+
 struct Click {
     QString identifier;
     QString buttonId;
@@ -94,9 +101,9 @@ private:
     void show(const UserNotification& notification,
         const std::function<void(const Outcome<void>&)>& completion)
     {
-        auto body = directed(notification.body).toHtmlEscaped();
+        auto body = shown(notification.body).toHtmlEscaped();
         if (!notification.subtitle.isEmpty())
-            body.prepend(directed(notification.subtitle).toHtmlEscaped() + '\n');
+            body.prepend(shown(notification.subtitle).toHtmlEscaped() + '\n');
         QStringList actions { clickAction, notification.clickTitle };
         for (const auto& button : notification.buttons)
             actions << button.id << button.title;
@@ -110,7 +117,7 @@ private:
 
         auto call = method("Notify");
         call << Bundle::main().name() << m_numbers.value(notification.identifier) << m_icon
-             << directed(notification.title) << body << actions << hints << -1;
+             << shown(notification.title) << body << actions << hints << -1;
         if (!notification.identifier.isEmpty())
             m_waiting.insert(notification.identifier, {});
         auto* watcher

@@ -94,6 +94,15 @@ private Q_SLOTS:
         QCOMPARE(server.calls, QStringList({ u'\u200e' + sentence + place, name + place }));
     }
 
+    void aWholeFileDoesNotKeepTheDesktopBusy()
+    {
+        NotificationServer server;
+        UserNotificationCenter::real().post(
+            { .title = QString(1'000'000, 'x') }, [](const auto&) {});
+        QTRY_COMPARE(server.calls.size(), 1);
+        QVERIFY(server.calls.first().size() < 5000);
+    }
+
     /// The desktop of Xfce only closes what is clicked. Elsewhere that means "not now".
     void clicksLeadWhereTheNotificationSays_data()
     {
