@@ -90,7 +90,7 @@ void AppDelegate::applicationDidFinishLaunching()
     setupMainMenu();
     RestartOffer::follow([] {
         return isPluginAtWork() || RemovalProgress::exists() || WorkElsewhere::exists()
-            || FormDialogController::isAnyFilledIn();
+            || FormDialogController::isAnyFilledIn() || WebPages::shared().isAnyKeptOpen();
     }).disposedBy(m_disposeBag);
 
     // Before the log's first look at the preferences, which opens the database.

@@ -13,6 +13,7 @@
 #include "Core/UI/FormDialogController.h"
 #include "Core/UI/GlobalHotkeys.h"
 #include "Core/UI/RemoteForms.h"
+#include "Core/UI/WebPages.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
@@ -336,8 +337,9 @@ void LuaPluginManager::restartPluginWhenFree(const QString& pluginId)
         // It may have begun anew already.
         if (!running || running != environment(pluginId))
             return;
-        // A task with a progress panel would end halfway.
-        if (isAtWork(pluginId)) {
+        // A task with a progress panel would end halfway, and a page would close in which somebody
+        // writes.
+        if (isAtWork(pluginId) || WebPages::shared().isAnyOpen(pluginId)) {
             running->api().queue()->postAfter(
                 std::chrono::seconds(1), [this, pluginId] { restartPluginWhenFree(pluginId); });
         } else {
@@ -405,5 +407,7 @@ QString LuaPluginManager::lossAtEnd(const QString& pluginId, Successor successor
     if (isFormAwaited
         || (successor == Successor::None && RemoteForms::shared().isAnyFilledIn(pluginId)))
         return localized("在它的表单里填写的内容会丢失。");
+    if (WebPages::shared().isAnyKeptOpen(pluginId))
+        return localized("有插件的网页还开着，已经填写的内容会丢失。");
     return isAtWork(pluginId) ? localized("它的工作会停在一半。") : QString();
 }

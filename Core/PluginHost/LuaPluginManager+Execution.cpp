@@ -6,6 +6,7 @@
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginConsentQuestion.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
+#include "Core/UI/WebPages.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
@@ -55,8 +56,10 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
         }
     };
     const auto shallBeginAnew = [&](const LuaPluginAPI& api) {
-        // A question that another function asks would end, with all that has been typed there.
-        return api.lacksWhatIsAllowed() && isOnlyClick(pluginId) && !api.dialogs()->areOpen();
+        // A question that another function asks would end, and so would a page, with all that has
+        // been typed there.
+        return api.lacksWhatIsAllowed() && isOnlyClick(pluginId) && !api.dialogs()->areOpen()
+            && !WebPages::shared().isAnyOpen(pluginId);
     };
     const auto asked = loadedEnvironment();
     const auto refused = preflightConsent(*asked);

@@ -13,6 +13,7 @@
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Core/UI/NotificationReplies.h"
+#include "Core/UI/WebPages.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/LogoutWarning.h"
@@ -407,6 +408,9 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
             continue;
         }
         work += 1s;
+        // Somebody may still write in the page whose closing the function waits for.
+        if (work >= OperationTimeout::pluginExecution && WebPages::shared().isAnyOpen(m_plugin.id))
+            work = 0ms;
         if (!logoutWarning)
             logoutWarning = warnBeforeLogout(m_plugin.localizedName());
     }

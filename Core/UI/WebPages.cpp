@@ -10,6 +10,7 @@
 using namespace std::chrono_literals;
 
 struct WebPages::Window {
+    QString owner;
     bool isClosable = true;
     std::unique_ptr<WebPanels::Panel> panel = {};
     /// Runs when a load has ended, once.
@@ -49,7 +50,7 @@ WebPages& WebPages::shared()
     return *pages;
 }
 
-QString WebPages::open(const WebPanels::Options& options)
+QString WebPages::open(const WebPanels::Options& options, const QString& owner)
 {
     Log::info("[MainAppService] createWebView: ", description(options));
     if (options.url && !options.url->isEmpty())
@@ -59,6 +60,7 @@ QString WebPages::open(const WebPanels::Options& options)
     const auto outcome = Outcome<void>::of([&] {
         MainQueue::sync([&] {
             auto info = std::make_shared<Window>();
+            info->owner = owner;
             info->isClosable = options.isClosable;
             const auto loaded = [weak = std::weak_ptr(info)] {
                 const auto info = weak.lock();
@@ -161,8 +163,17 @@ std::optional<QString> WebPages::waitForEvent(const QString& id)
     return answer.wait();
 }
 
-bool WebPages::isAnyKeptOpen() const
+bool WebPages::isAnyOpen(const QString& owner) const
 {
-    return std::ranges::any_of(
-        m_windows, [](const auto& window) { return !window.second->isClosable; });
+    return MainQueue::sync([&] {
+        return std::ranges::any_of(
+            m_windows, [&](const auto& window) { return window.second->owner == owner; });
+    });
+}
+
+bool WebPages::isAnyKeptOpen(const std::optional<QString>& owner) const
+{
+    return std::ranges::any_of(m_windows, [&](const auto& window) {
+        return !window.second->isClosable && (!owner || window.second->owner == *owner);
+    });
 }

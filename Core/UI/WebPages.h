@@ -11,8 +11,8 @@ class WebPages {
 public:
     static WebPages& shared();
 
-    /// Returns when the window is there, with its id.
-    QString open(const WebPanels::Options& options);
+    /// Returns when the window is there, with its id. The owner is a plugin.
+    QString open(const WebPanels::Options& options, const QString& owner = {});
     void load(const QString& id, const QString& url);
     void show(const QString& id, const QString& html);
     /// The value of the script as text. Waits for as long as it runs, unless the caller is to end.
@@ -24,9 +24,10 @@ public:
     /// Waits until the window has closed: "onClose" unless one of these two did it. Never on the
     /// main thread.
     std::optional<QString> waitForEvent(const QString& id);
-    /// Is there one that only its plugin closes, to read first what people have written? On the
-    /// main thread.
-    bool isAnyKeptOpen() const;
+    bool isAnyOpen(const QString& owner) const;
+    /// Is there one that only its plugin closes, to read first what people have written? Without an
+    /// owner those of all plugins count. On the main thread.
+    bool isAnyKeptOpen(const std::optional<QString>& owner = {}) const;
 
 private:
     struct Window;

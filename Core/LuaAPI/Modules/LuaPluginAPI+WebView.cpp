@@ -75,7 +75,7 @@ LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
         return LuaResult::failure("Missing opts argument");
     if (openWebViews().isFull(api))
         return openWebViews().limitFailure();
-    const auto id = WebPages::shared().open(readOptions(options, api.pluginId()));
+    const auto id = WebPages::shared().open(readOptions(options, api.pluginId()), api.pluginId());
     const auto handle
         = openWebViews().add({ api.number(), id, api.queue() }, std::make_shared<OpenWebView>(id));
     api.addRunEnding([plugin = api.number(), id] { openWebViews().stop(plugin, id); });

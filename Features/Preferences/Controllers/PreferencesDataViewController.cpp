@@ -5,6 +5,7 @@
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginAvailabilityChecker.h"
 #include "Core/UI/FormDialogController.h"
+#include "Core/UI/WebPages.h"
 #include "Features/Preferences/LastBackup.h"
 #include "Features/Preferences/ReplacedConfigurations.h"
 #include "Platform/Base/DateText.h"
@@ -304,6 +305,8 @@ void PreferencesDataViewController::askBeforeRestoring(const RestoreChoice& choi
         question.detail += "\n\n" + localized("有插件正在工作，它的工作会停在一半。");
     if (FormDialogController::isAnyFilledIn())
         question.detail += "\n\n" + localized("有表单还没有提交，已经填写的内容会丢失。");
+    if (WebPages::shared().isAnyKeptOpen())
+        question.detail += "\n\n" + localized("有插件的网页还开着，已经填写的内容会丢失。");
     if (!choice.hasCloudFolder)
         question.detail += "\n\n" + missingFolderText();
     else if (!choice.hasBackup)

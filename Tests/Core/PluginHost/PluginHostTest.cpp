@@ -12,6 +12,7 @@
 #include "Core/Plugins/PluginSettings.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Core/UI/GlobalHotkeys.h"
+#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/GnomeSession.h"
@@ -26,6 +27,7 @@
 
 #include <QApplication>
 #include <QElapsedTimer>
+#include <QFile>
 #include <QTest>
 
 using namespace std::chrono_literals;
@@ -662,6 +664,35 @@ private Q_SLOTS:
         Files::replaceContents(plugin.path("end"), "");
         QCOMPARE(inBackground([&] { return end.wait(); }), "");
         QTRY_COMPARE(plugin.notes().join(' '), "run load go done unload run load");
+    }
+
+    /// What somebody has written there would be lost.
+    void pagesOutlastNewPermissionsAndTheTimeLimit()
+    {
+        if (!QFile::exists(Bundle::main().helperPrograms() + "/web-panels"))
+            QSKIP("This build has no web engine");
+        const InstalledPlugin plugin("test.page", R"(
+            self:registerHandler("go", function()
+                self.page = app.webview.open { html = "Notes", closable = false }
+                app.thread.sleep(3500)
+                return self.page:eval("document.body.textContent")
+            end)
+            self:registerHandler("close", function()
+                note(self.page:eval("document.body.textContent"))
+                self.page:close()
+            end))",
+            R"(, "permissions": ["webview"])");
+        PluginConsentManager::shared().setConsent("test.page", "webview", true);
+        const auto limit = std::exchange(OperationTimeout::pluginExecution, 2s);
+        LuaPluginManager host;
+        QCOMPARE(run(host, "test.page"), Value("Notes"));
+        OperationTimeout::pluginExecution = limit;
+        QCOMPARE(host.lossAtEnd("test.page"), "有插件的网页还开着，已经填写的内容会丢失。");
+        host.restartPluginWhenFree("test.page");
+        QTest::qWait(500);
+        inBackground([&] { host.executePlugin("test.page", "close", {}, {}, "user"); });
+        QCOMPARE(host.lossAtEnd("test.page"), "");
+        QTRY_COMPARE(plugin.notes().join(' '), "run load Notes unload run load");
     }
 
     void whatIsSwitchedOffEndsWithItsNextCall_data()
