@@ -53,9 +53,15 @@ private:
     QPoint m_pressed;
 };
 
-bool hasTypedText(const QWidget& form)
+bool isAnyFieldFilledIn(const QWidget& form)
 {
-    return std::ranges::any_of(form.findChildren<QLineEdit*>(), &QLineEdit::isModified)
+    // What is typed may not be a value yet.
+    return std::ranges::any_of(form.findChildren<QWidget*>(),
+               [](const QWidget* widget) {
+                   const auto* field = dynamic_cast<const FormField*>(widget);
+                   return field && field->isFilledIn();
+               })
+        || std::ranges::any_of(form.findChildren<QLineEdit*>(), &QLineEdit::isModified)
         || std::ranges::any_of(form.findChildren<PlaceholderTextView*>(),
             [](const auto* text) { return text->document()->isModified(); });
 }
@@ -244,7 +250,7 @@ void FormDialogController::close()
 
 bool FormDialogController::isFilledIn(const QWidget* window)
 {
-    return dynamic_cast<const Panel*>(window) && window->isVisible() && hasTypedText(*window);
+    return dynamic_cast<const Panel*>(window) && window->isVisible() && isAnyFieldFilledIn(*window);
 }
 
 bool FormDialogController::isAnyFilledIn()
@@ -288,6 +294,8 @@ void FormDialogController::updateField(const QString& fieldId, const Value& prop
             field->setOptions(*options);
         if (const auto* value = properties.find("value"))
             field->setValue(*value);
+        if (properties.find("options") || properties.find("value"))
+            field->noteGivenValue();
         if (const auto text = writtenText(properties["text"]))
             field->setLabelText(*text);
         if (const auto isEnabled = flagOf(properties["enabled"]))
@@ -312,8 +320,10 @@ void FormDialogController::setFieldOptions(
 void FormDialogController::setFieldValue(const QString& fieldId, const Value& value)
 {
     onMainThread([fieldId, value](FormDialogController& form) {
-        if (auto* field = form.m_controlMap.value(fieldId))
+        if (auto* field = form.m_controlMap.value(fieldId)) {
             field->setValue(value);
+            field->noteGivenValue();
+        }
     });
 }
 

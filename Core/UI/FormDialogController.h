@@ -38,7 +38,7 @@ public:
     /// Cancels an open form.
     void close();
 
-    /// Is this the window of an open form into which the user has typed something?
+    /// Is this the window of an open form in which the user has entered something?
     static bool isFilledIn(const QWidget* window);
     static bool isAnyFilledIn();
 

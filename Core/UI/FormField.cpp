@@ -653,8 +653,11 @@ const QHash<QString, Maker>& makers()
 FormField* FormField::make(const FormFieldDescription& description)
 {
     const auto type = description.type.value_or(QString());
-    if (const auto maker = makers().value(type))
-        return maker(description);
+    if (const auto maker = makers().value(type)) {
+        auto* field = maker(description);
+        field->noteGivenValue();
+        return field;
+    }
     Log::warning("[FormDialogController] Unknown field type: ", type);
     return nullptr;
 }

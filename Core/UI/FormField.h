@@ -77,6 +77,10 @@ public:
     /// Tells that, and gives the field the keys.
     void askAgain();
 
+    /// What it holds now is the plugin's, not the user's.
+    void noteGivenValue() { m_givenValue = value(); }
+    bool isFilledIn() const { return value() != m_givenValue; }
+
     /// What sets it off from the row above, beside the form's own spacing.
     virtual int spaceAbove() const { return 0; }
 
@@ -106,4 +110,5 @@ private:
     const QString m_accessibleName;
     QVBoxLayout* m_layout;
     QWidget* m_control = nullptr;
+    std::optional<Value> m_givenValue;
 };

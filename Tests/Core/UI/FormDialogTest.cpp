@@ -259,8 +259,11 @@ private Q_SLOTS:
         QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
 
         QCOMPARE(form->collectValues(), onlyValue(initial));
+        QVERIFY(!FormDialogController::isAnyFilledIn());
         act(form);
         QCOMPARE(form->collectValues(), onlyValue(changed));
+        // Whoever quits the program is asked then.
+        QCOMPARE(FormDialogController::isAnyFilledIn(), changed != initial);
     }
 
     void writtenNumbersAndDates_data()
