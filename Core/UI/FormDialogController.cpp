@@ -4,7 +4,9 @@
 #include "Core/UI/FormField.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Session/LogoutWarning.h"
 #include "Platform/Base/Values/WrittenText.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
@@ -21,6 +23,7 @@
 #include <QScreen>
 #include <QScrollArea>
 #include <QStyle>
+#include <QTimer>
 #include <QVBoxLayout>
 #include <QWindow>
 
@@ -38,6 +41,15 @@ public:
             Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint | Qt::WindowSystemMenuHint
                 | Qt::WindowCloseButtonHint)
     {
+        connect(&m_looks, &QTimer::timeout, this, [this] {
+            if (!FormDialogController::isFilledIn(this))
+                return;
+            m_looks.stop();
+            inBackground(
+                this, [title = windowTitle()] { return warnBeforeLogout(title); },
+                [this](const auto& warning) { m_logoutWarning = warning.value(); });
+        });
+        m_looks.start(std::chrono::seconds(1));
     }
 
 protected:
@@ -51,6 +63,9 @@ protected:
 
 private:
     QPoint m_pressed;
+    /// Until something is filled in, which the end of the session would take away.
+    QTimer m_looks;
+    std::shared_ptr<void> m_logoutWarning;
 };
 
 bool isAnyFieldFilledIn(const QWidget& form)

@@ -6,6 +6,7 @@
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Windows/KeptKeys.h"
+#include "Tests/Support/GnomeSession.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
@@ -556,6 +557,18 @@ private Q_SLOTS:
         QVERIFY(log.texts().isEmpty());
         form->setFieldEnabled("none", false);
         QVERIFY(log.contains("Field not found: none"));
+    }
+
+    void whatIsFilledInHoldsUpALogout()
+    {
+        const GnomeSession session;
+        auto form = makeForm(R"([{"type": "text", "id": "id", "label": "Field"}])");
+        form->showNonBlocking();
+        QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
+        replaceText(control(form), "x");
+        QTRY_VERIFY(session.prevented);
+        form.reset();
+        QTRY_VERIFY(!session.prevented);
     }
 
     void keysWaitForTheFirstField()
