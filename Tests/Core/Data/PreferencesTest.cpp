@@ -82,11 +82,11 @@ private Q_SLOTS:
         QTRY_COMPARE(heard, QStringList({ "new", "later", "nothing" }));
         QVERIFY(!Preferences::finderSyncEnabled.value(preferences));
 
-        // A failure is logged without the value, and the value holds for this process.
+        // A failure is logged without the value, and what was stored goes on to hold.
         database.close();
         const LogRecorder log;
         preferences.setString("key", "secret");
-        QCOMPARE(preferences.getString("key"), "secret");
+        QVERIFY(!preferences.getString("key"));
         QVERIFY(log.contains("[PreferencesManager] Failed to set 'key': Database not open"));
         QVERIFY(!log.contains("secret"));
     }
