@@ -6,6 +6,25 @@
 
 #include <QTreeView>
 
+namespace {
+
+/// Whether the user sees a group that is open, or one that is closed.
+bool showsGroup(const QTreeView& outline, bool isOpen, const QModelIndex& parent = {})
+{
+    const auto* model = outline.model();
+    for (int position = 0; position < model->rowCount(parent); ++position) {
+        const auto row = model->index(position, 0, parent);
+        if (!model->hasChildren(row))
+            continue;
+        const bool isRowOpen = outline.isExpanded(row);
+        if (isRowOpen == isOpen || (isRowOpen && showsGroup(outline, isOpen, row)))
+            return true;
+    }
+    return false;
+}
+
+}
+
 ExpandCollapseButton::ExpandCollapseButton(QTreeView& outline)
     : m_outline(outline)
 {
@@ -13,12 +32,23 @@ ExpandCollapseButton::ExpandCollapseButton(QTreeView& outline)
     setAutoRaise(true);
     showState();
     connect(this, &QToolButton::clicked, this, &ExpandCollapseButton::toggle);
+    for (auto change : { &QTreeView::expanded, &QTreeView::collapsed })
+        connect(&outline, change, this, &ExpandCollapseButton::followGroups);
 }
 
 void ExpandCollapseButton::expandAll()
 {
-    m_outline.expandAll();
     m_isAllExpanded = true;
+    m_outline.expandAll();
+    showState();
+}
+
+void ExpandCollapseButton::followGroups()
+{
+    // The user has opened or closed the last one by hand, and the next click would do nothing.
+    if (showsGroup(m_outline, m_isAllExpanded))
+        return;
+    m_isAllExpanded = !m_isAllExpanded;
     showState();
 }
 

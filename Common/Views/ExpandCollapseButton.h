@@ -15,9 +15,10 @@ public:
 
 private:
     void toggle();
+    void followGroups();
     void showState();
 
     QTreeView& m_outline;
-    /// What was done last to all of them, whatever has become of single groups.
+    /// What was done last to all of them, whatever has become of some groups since.
     bool m_isAllExpanded = true;
 };

@@ -847,6 +847,21 @@ private Q_SLOTS:
         QVERIFY(!editor.outline().isExpanded(editor.outline().model()->index(0, 0)));
     }
 
+    void theFoldingButtonKnowsWhatWasDoneByHand()
+    {
+        Editor editor;
+        auto& library = editor.templates;
+        auto* button = editor.controller.templates().view()->findChild<ExpandCollapseButton*>();
+        const auto first = library.model()->index(0, 0);
+        for (const bool isOpen : { false, true }) {
+            for (int row = 0; row < library.model()->rowCount(); ++row)
+                library.setExpanded(first.siblingAtRow(row), isOpen);
+            button->click();
+            QCOMPARE(library.isExpanded(first), !isOpen);
+            button->click();
+        }
+    }
+
     void restoredDefaultsReachBothEditors()
     {
         Editor context;
