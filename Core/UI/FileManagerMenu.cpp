@@ -3,6 +3,16 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 
+QString FileManagerMenu::wayWithoutIt()
+{
+    return canBeReplaced()
+        ? localized("这个文件管理器不能显示 Tevolta Pro 的菜单。"
+                    "要在其中使用，请到「设置 → 高级」打开「覆盖系统右键菜单」功能。")
+        : localized(
+            "这个文件管理器不能显示 Tevolta Pro 的菜单，Wayland 会话也不允许程序自己打开菜单。"
+            "请注销并在登录界面选择 X11 会话，或使用另一个文件管理器。");
+}
+
 void FileManagerMenu::restart(std::function<void()> ended)
 {
     if (!FileManagerProgram::shared().isAtWork())

@@ -127,10 +127,11 @@ void OnboardingGuide::showGetStartedAlert()
     if (needsRestart)
         alert.detail += localized("\n\nFinder 现在还没有这个菜单，会先重新启动。");
     if (!FileManagerMenu::isPossible()) {
-        alert.detail = localized("这个文件管理器不能显示 Tevolta Pro 的菜单。"
-                                 "要在其中使用，请到「设置 → 高级」打开「覆盖系统右键菜单」功能。");
-        alert.buttons.insert(1, localized("打开高级设置"));
-        answers.insert(1, OpenSettings);
+        alert.detail = FileManagerMenu::wayWithoutIt();
+        if (FileManagerMenu::canBeReplaced()) {
+            alert.buttons.insert(1, localized("打开高级设置"));
+            answers.insert(1, OpenSettings);
+        }
     }
     alert.dismissingButton = int(answers.indexOf(Close));
     alert.ask(m_editor,

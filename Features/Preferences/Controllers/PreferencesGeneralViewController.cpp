@@ -19,8 +19,7 @@ void PreferencesGeneralViewController::setupUI()
     m_finderSync = addCheckBox(20, localized("启用 Finder 右键菜单"),
         FileManagerMenu::isPossible()
             ? localized("在 Finder 中显示自定义右键菜单。关闭后右键菜单将不可用。")
-            : localized("这个文件管理器不能显示 Tevolta Pro 的菜单。"
-                        "要在其中使用，请到「设置 → 高级」打开「覆盖系统右键菜单」功能。"));
+            : FileManagerMenu::wayWithoutIt());
     connect(m_finderSync, &QCheckBox::clicked, this, &Pane::finderSyncClicked);
 
     constexpr int indent = 20;

@@ -4,6 +4,7 @@
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktop.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
+#include "Tests/Support/ScriptedPrivacy.h"
 #include "Tests/Support/UserActs.h"
 
 #include <QHBoxLayout>
@@ -85,6 +86,7 @@ private Q_SLOTS:
         QFETCH(QString, answer);
         ScriptedDesktop desktop;
         desktop.hasMenu = hasMenu;
+        const GrantedPrivacy privacy;
         ScriptedAlerts alerts;
         if (!answer.isEmpty())
             alerts.answerNext(answer);

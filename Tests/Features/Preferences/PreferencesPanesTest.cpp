@@ -370,6 +370,23 @@ private Q_SLOTS:
         QTRY_COMPARE(desktop.restarts, 1);
     }
 
+    void tellsTheWayToTheMenuInAnotherFileManager()
+    {
+        ScriptedDesktop desktop;
+        desktop.hasMenu = false;
+        const auto leadsTo = [](const QString& option) {
+            PreferencesGeneralViewController pane;
+            return checkBox(pane, "启用文件管理器右键菜单")
+                .accessibleDescription()
+                .contains(option);
+        };
+        QVERIFY(leadsTo("覆盖系统右键菜单"));
+        m_privacy.isAccessible.setValue(false);
+        const auto grant = qScopeGuard([&] { m_privacy.isAccessible.setValue(true); });
+        QVERIFY(!leadsTo("覆盖系统右键菜单"));
+        QVERIFY(leadsTo("X11"));
+    }
+
     void tellsWhetherThePanelShowsIcons()
     {
         ScriptedDesktop desktop;
