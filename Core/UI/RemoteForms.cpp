@@ -152,6 +152,15 @@ void RemoteForms::close(const QString& formId)
     });
 }
 
+void RemoteForms::closeUnlessFilledIn(const QString& formId)
+{
+    MainQueue::post([this, formId] {
+        const auto form = m_forms.value(formId);
+        if (form && !FormDialogController::isFilledIn(&form->panel()))
+            form->close();
+    });
+}
+
 void RemoteForms::removeAll(const QString& owner)
 {
     MainQueue::post([this, owner] {

@@ -32,6 +32,8 @@ public:
     void updateField(const QString& formId, const QString& fieldId, const Value& properties);
     /// The same as a press on Cancel.
     void close(const QString& formId);
+    /// Leaves one open in which the user has entered something.
+    void closeUnlessFilledIn(const QString& formId);
     /// Takes all forms of an owner away that has gone: nothing that happened on them counts.
     void removeAll(const QString& owner);
     /// Has the user typed something into a form that this would take away? On the main thread.

@@ -159,7 +159,7 @@ LuaResult FormModule::form(LuaPluginAPI& api, const LuaArguments& arguments)
         formId = RemoteForms::shared().show(*title, *fields, config.number("width").value_or(500),
             config.number("maxHeight").value_or(500),
             callbacks.areGiven() ? api.pluginId() : QString());
-        api.addRunEnding([formId] { RemoteForms::shared().close(formId); });
+        api.addRunEnding([formId] { RemoteForms::shared().closeUnlessFilledIn(formId); });
         for (const auto& [type, key] : RemoteForms::shared().unreadProperties(formId))
             api.noteUnreadOptions("A “" + type + "” field of app.dialog.form", { key });
     };

@@ -9,6 +9,7 @@
 #include <QComboBox>
 #include <QDir>
 #include <QLabel>
+#include <QLineEdit>
 #include <QListWidget>
 #include <QProgressBar>
 #include <QPushButton>
@@ -183,6 +184,15 @@ private Q_SLOTS:
             [](PluginSandbox&, QDialog& form) { form.close(); });
         row("failed menu action", "load cancel", "null",
             [](PluginSandbox& sandbox, QDialog&) { sandbox.api().closeAllProgresses(); });
+        row("failed menu action while somebody types", "load submit", R"({"name":"ab"})",
+            [](PluginSandbox& sandbox, QDialog& form) {
+                auto* name = form.findChild<QLineEdit*>();
+                name->end(false);
+                QTest::keyClicks(name, "b");
+                sandbox.api().closeAllProgresses();
+                QTest::qWait(50);
+                press(form, "确定");
+            });
     }
     void formsEndAsTheirUserOrTheHostWants()
     {
