@@ -34,7 +34,8 @@ bool isUsable(SystemCapability capability)
 /// Not where the computer or the desktop lacks what is needed.
 bool canSettingsHelp(SystemCapability capability)
 {
-    return capability != SystemCapability::ScreenRecording
+    return capability != SystemCapability::Accessibility
+        && capability != SystemCapability::ScreenRecording
         && SystemPermissionChecker::status(capability) != SystemPermissionStatus::Restricted;
 }
 
@@ -57,8 +58,7 @@ void PreferencesPermissionsViewController::setupUI()
 void PreferencesPermissionsViewController::addPermissionRow(SystemCapability capability)
 {
     auto* status = new Label({}, 12);
-    auto* settings = makeButton(localized("打开系统设置"));
-    settings->setAccessibleName(settings->text() + ": " + displayName(capability));
+    auto* settings = makeButton({});
     connect(settings, &QPushButton::clicked, this, [this, capability] {
         if (capability == SystemCapability::Accessibility)
             Alert::tell(view(), localized("需要辅助功能权限"), wayToAccessibility());
@@ -95,5 +95,8 @@ void PreferencesPermissionsViewController::updateStatus(SystemCapability capabil
     const bool isGranted = isUsable(capability);
     const auto& row = m_rows.at(capability);
     showPermission(*row.status, displayName(capability), isGranted);
+    row.settings->setText(
+        canSettingsHelp(capability) ? localized("打开系统设置") : localized("了解原因"));
+    row.settings->setAccessibleName(row.settings->text() + ": " + displayName(capability));
     row.settings->setVisible(!isGranted);
 }

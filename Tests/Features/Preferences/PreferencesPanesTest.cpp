@@ -421,7 +421,7 @@ private Q_SLOTS:
         const auto press = [&](const QString& capability) {
             m_alerts.answerNext("确定");
             for (auto* button : pane.view()->findChildren<QPushButton*>()) {
-                if (button->accessibleName().endsWith(": " + capability))
+                if (button->accessibleName() == "了解原因: " + capability)
                     button->click();
             }
             return m_alerts.asked().last();
