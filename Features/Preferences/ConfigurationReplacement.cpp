@@ -75,7 +75,8 @@ void leadHere(SQLite::Database& database, const QStringList& places)
             const auto moved = movedHere(old, places);
             if (moved == old)
                 continue;
-            *path = abbreviatingWithTilde(moved);
+            // By its whole path, the next computer finds an application in a standard folder again.
+            *path = path == &item.targetPath ? abbreviatingWithTilde(moved) : moved;
             item.update(database);
         }
     }

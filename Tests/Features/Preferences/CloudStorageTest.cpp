@@ -435,17 +435,29 @@ return Tool
         ProcessEnvironment::setValue("XDG_CONFIG_HOME", settings);
 
         QCOMPARE(restore(), "");
-        ProcessEnvironment::setValue("XDG_CONFIG_HOME", before);
-        ProcessEnvironment::setValue("HOME", home);
         QCOMPARE(Files::requiredAttributes(program).permissions & 0100, 0100);
-        QMap<QString, MenuItem> restored;
-        for (const auto& menuItem : MenuManager::shared().fetchAll())
-            restored.insert(menuItem.targetPath.value_or(QString()), menuItem);
+        const auto itemsByTarget = [] {
+            QMap<QString, MenuItem> items;
+            for (const auto& menuItem : MenuManager::shared().fetchAll())
+                items.insert(menuItem.targetPath.value_or(QString()), menuItem);
+            return items;
+        };
+        auto restored = itemsByTarget();
         QVERIFY(restored.contains("~/下载") && restored.contains("~/下载/Music"));
         QCOMPARE(restored["~/下载/Music"].parentMenuId, restored["~/下载"].id);
-        QCOMPARE(restored["/media/bob/Stick"].actionTarget, "~/下载/Paint.AppImage");
+        QCOMPARE(restored["/media/bob/Stick"].actionTarget, "/home/bob/下载/Paint.AppImage");
         // An open menu of before runs nothing.
         QVERIFY(!MenuManager::shared().fetch(*item.id) && !MenuManager::shared().fetch(*own.id));
+
+        // And back.
+        QCOMPARE(backup(), "");
+        ProcessEnvironment::setValue("XDG_CONFIG_HOME", before);
+        ProcessEnvironment::setValue("HOME", "/home/anna");
+        QCOMPARE(restore(), "");
+        ProcessEnvironment::setValue("HOME", home);
+        restored = itemsByTarget();
+        QVERIFY(restored.contains("~/Downloads/Music"));
+        QCOMPARE(restored["/media/anna/Stick"].actionTarget, paint.actionTarget);
         Files::remove(program);
     }
 
