@@ -198,7 +198,9 @@ void CloudBackups::finishExchange() const
                 Files::move(aside + '/' + name, documents() + '/' + name);
         }
         keepReplaced(aside);
-        PluginFolder::discard(aside);
+        // The rest of it would pass for one whose database is on the way.
+        if (Files::isTaken(aside))
+            remove(aside);
     }
 }
 
@@ -206,10 +208,10 @@ void CloudBackups::keepReplaced(const QString& aside) const
 {
     const BackupContents replaced(aside);
     // The first version of the program has kept its backup nowhere else. Its database may still be
-    // on the way.
+    // on the way, and comes after it: there it can be restored then.
     if (!replaced.hasMenus() && !replaced.isEmpty() && separateNames().size() < 2) {
-        makeFolder(earlierFolders());
-        return Files::move(aside, uniqueDestinationPath(earlierFolders() + "/Documents"));
+        makeFolder(separateFolders());
+        return Files::move(aside, uniqueDestinationPath(separateFolders() + "/Documents"));
     }
     const auto identity = replaced.identity();
     if (!replaced.hasMenus() || isWhole(identity))

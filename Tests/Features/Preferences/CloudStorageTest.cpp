@@ -1438,16 +1438,36 @@ return Tool
         QCOMPARE(notifications.posted().size(), told);
     }
 
-    /// Of the program's first version, which has kept nothing but `Documents`.
-    void keepsABackupWhoseDatabaseHasNotArrived()
+    /// It has kept nothing but `Documents`.
+    void keepsTheBackupOfTheFirstVersion_data()
     {
+        QTest::addColumn<bool>("comesLater");
+        QTest::newRow("whole") << false;
+        QTest::newRow("database on its way") << true;
+    }
+    void keepsTheBackupOfTheFirstVersion()
+    {
+        QFETCH(bool, comesLater);
         startAnew();
-        const auto file = "/Resources/templates/Letter.txt";
-        Files::makeFolder(documents() + "/Resources/templates");
-        Files::replaceContents(documents() + file, "Dear");
-        backUpAutomatically();
         m_storage.setAutoBackupEnabled(false);
-        QCOMPARE(Files::contents(container() + "/Earlier/Documents" + file), "Dear");
+        mark("old");
+        QCOMPARE(backup(), "");
+        PluginFolder::discard(separate());
+        makeEarlier(documents());
+        const auto late = m_container.path("late");
+        if (comesLater)
+            Files::move(documents() + "/Tevolta.db", late);
+
+        // A new computer has no plugin data yet.
+        LastBackup().store();
+        PluginFolder::discard(m_container.path("PluginData"));
+        QCOMPARE(backup(), "");
+        // The sync program has followed the folder.
+        if (comesLater)
+            Files::move(late, separate() + "/Documents/Tevolta.db");
+        QCOMPARE(present().size(), 2);
+        QCOMPARE(restore(Missing::Refused, present().last()), "");
+        QCOMPARE(marks(), all("old"));
     }
 
     void eachComputerReplacesItsOwn_data()
