@@ -102,6 +102,9 @@ void MenuEditorSplitViewController::viewWillAppear()
 void MenuEditorSplitViewController::viewWillDisappear()
 {
     leaveForm();
+    // As after a shortcut was recorded. Qt would choose the first field when the tab is back.
+    if (!view()->focusWidget())
+        leaveFields();
     commitPendingEdits();
 }
 

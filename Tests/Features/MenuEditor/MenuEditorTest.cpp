@@ -797,10 +797,14 @@ private Q_SLOTS:
         tabs.addWidget(other);
         tabs.show();
         QApplication::processEvents();
-        other->setFocus();
-        tabs.setCurrentIndex(1);
-        tabs.setCurrentIndex(0);
-        QVERIFY(!qobject_cast<QLineEdit*>(tabs.focusWidget()));
+        for (int round = 0; round < 2; ++round) {
+            tabs.setCurrentIndex(1);
+            other->setFocus();
+            tabs.setCurrentIndex(0);
+            QVERIFY(!qobject_cast<QLineEdit*>(tabs.focusWidget()));
+            // As when a shortcut has been recorded.
+            tabs.focusWidget()->clearFocus();
+        }
         editor.controller.view()->setParent(nullptr);
     }
 
