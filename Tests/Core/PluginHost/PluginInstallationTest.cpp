@@ -316,6 +316,14 @@ return Tool
                 source.sign();
                 return source.folder();
             });
+        row("main script with a mistake, in a folder with a long Chinese name",
+            "插件的脚本有错误：main.lua:2: 'end' expected near '<eof>'", [](PluginSource& source) {
+                source.write("main.lua", "local x\nif x then");
+                source.sign();
+                const auto folder = source.path(QString("件").repeated(20));
+                Files::move(source.folder(), folder);
+                return folder;
+            });
         for (const QString id : { "tool", "com..tool", "com.tool.", "com/tool.a", "com.tool.a\n" })
             QTest::addRow("id %s", qPrintable(id))
                 << Preparation(withManifest("id", id)) << "插件的标识「" + id + "」无效。";
