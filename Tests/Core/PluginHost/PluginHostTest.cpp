@@ -691,7 +691,7 @@ private Q_SLOTS:
         host.restartPluginWhenFree("test.page");
         QTest::qWait(500);
         inBackground([&] { host.executePlugin("test.page", "close", {}, {}, "user"); });
-        QCOMPARE(host.lossAtEnd("test.page"), "");
+        QTRY_COMPARE(host.lossAtEnd("test.page"), "");
         QTRY_COMPARE(plugin.notes().join(' '), "run load Notes unload run load");
     }
 
