@@ -103,7 +103,7 @@ void MenuEditorSplitViewController::viewWillDisappear()
 {
     leaveForm();
     // As after a shortcut was recorded. Qt would choose the first field when the tab is back.
-    if (!view()->focusWidget())
+    if (!view()->window()->focusWidget())
         leaveFields();
     commitPendingEdits();
 }
