@@ -150,10 +150,13 @@ private Q_SLOTS:
         QVERIFY(!fileManager.lacks("tevolta-menu.so"));
         QVERIFY(activateWindow("^files"));
         // On a busy machine the files may not be there yet, or the menu comes without our entries.
-        const auto runsOn = [&](const QStringList& expected, const QStringList& keys,
-                                const std::function<void()>& meanwhile = [] {}) {
+        const auto runsOn = [&](
+                                const QStringList& expected, const QStringList& keys,
+                                const std::function<void()>& meanwhile = [] {},
+                                const std::function<void()>& prepare = [] {}) {
             for (int attempt = 0; attempt < 5; ++attempt) {
                 QFile::remove(m_output);
+                prepare();
                 press(keys + QStringList { "Menu" });
                 meanwhile();
                 if (!DesktopUser::choose(accessibleName, m_item.title, 10'000))
@@ -179,11 +182,14 @@ private Q_SLOTS:
         } else if (program != "thunar") {
             // They get the file from this process, which answers when the menu is open already, and
             // then select it.
-            Files::createFile(m_elsewhere + "/pasted", {});
-            Pasteboard::real().setCutFiles({ m_elsewhere + "/pasted" });
             const auto answer = [] { QTest::qWait(2000); };
-            answer();
-            QVERIFY(runsOn({ m_files, m_files + '/' + m_name }, { "Home", "ctrl+v" }, answer));
+            const auto cut = [&] {
+                QFile::remove(m_files + "/pasted");
+                Files::replaceContents(m_elsewhere + "/pasted", {});
+                Pasteboard::real().setCutFiles({ m_elsewhere + "/pasted" });
+                answer();
+            };
+            QVERIFY(runsOn({ m_files, m_files + '/' + m_name }, { "Home", "ctrl+v" }, answer, cut));
             Files::remove(m_files + "/pasted");
         }
 
