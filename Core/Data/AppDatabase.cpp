@@ -341,8 +341,10 @@ void AppDatabase::initializeDefaultMenuItems(const OpenWithAvailable& openWithAv
 
 bool AppDatabase::isApplicationInstalled(const MenuTemplate& openWithTemplate)
 {
-    return OpenWithAppLocator::applicationURL(
-        openWithTemplate.openType, openWithTemplate.actionTarget.value_or(QString()))
+    // Most of those that the program knows aren't there, and each start looks for all.
+    return OpenWithAppLocator::applicationURL(openWithTemplate.openType,
+        openWithTemplate.actionTarget.value_or(QString()),
+        OpenWithAppLocator::Names::HereAndInEnglish)
         .has_value();
 }
 

@@ -52,7 +52,7 @@ std::optional<QString> applicationAt(const QString& path)
     return canRun ? std::optional(path) : std::nullopt;
 }
 
-std::optional<QString> applicationNamed(const QString& name)
+std::optional<QString> applicationNamed(const QString& name, OpenWithAppLocator::Names names)
 {
     const auto entries = DesktopEntries::all();
     const auto firstWith = [&](auto property, Qt::CaseSensitivity caseSensitivity) {
@@ -73,6 +73,8 @@ std::optional<QString> applicationNamed(const QString& name)
     const auto endOfId = [](const DesktopEntry& entry) { return entry.shortId().section('.', -1); };
     if (const auto path = firstWith(endOfId, Qt::CaseInsensitive))
         return path;
+    if (names == OpenWithAppLocator::Names::HereAndInEnglish)
+        return std::nullopt;
     // The item may come from a computer with another language.
     const auto entry = std::ranges::find_if(entries, [&](const DesktopEntry& entry) {
         return DesktopEntries::translatedNames(entry).contains(name, Qt::CaseInsensitive);
@@ -80,7 +82,8 @@ std::optional<QString> applicationNamed(const QString& name)
     return entry == entries.end() ? std::nullopt : std::optional(entry->path);
 }
 
-std::optional<QString> candidate(const std::optional<QString>& openType, const QString& target)
+std::optional<QString> candidate(
+    const std::optional<QString>& openType, const QString& target, OpenWithAppLocator::Names names)
 {
     if (openType == OpenType::service) {
         const auto* service = terminalService(target);
@@ -92,7 +95,7 @@ std::optional<QString> candidate(const std::optional<QString>& openType, const Q
         return applicationAt(expandingTilde(target));
     // People also write a path where names are expected.
     const auto path = expandingTilde(target);
-    return QFileInfo(path).isAbsolute() ? applicationAt(path) : applicationNamed(target);
+    return QFileInfo(path).isAbsolute() ? applicationAt(path) : applicationNamed(target, names);
 }
 
 bool isInTrash(const QString& path)
@@ -105,10 +108,10 @@ bool isInTrash(const QString& path)
 }
 
 std::optional<QString> OpenWithAppLocator::applicationURL(
-    const std::optional<QString>& openType, const QString& target)
+    const std::optional<QString>& openType, const QString& target, Names names)
 {
     // What was copied from elsewhere often has a space behind it.
-    const auto path = candidate(openType, target.trimmed());
+    const auto path = candidate(openType, target.trimmed(), names);
     return path && Files::exists(*path) && !isInTrash(*path) ? path : std::nullopt;
 }
 
