@@ -341,35 +341,26 @@ private Q_SLOTS:
         QCOMPARE(session.desktop.posted.last().button, middle);
     }
 
-    /// There the copy command could end a running program.
-    void leavesOtherProgramsAlone()
+    void borrowsNoClipboardWhenThatCouldHarm_data()
     {
-        Session session;
-        session.desktop.selections[folder] = { { { "text/uri-list", addresses({ "/" }) } } };
-        QVERIFY(session.swallows(right, folder));
-        session.desktop.active = editor;
-        QTRY_COMPARE(session.desktop.passed, QList { points[folder] });
-        QCOMPARE(session.desktop.copyCommands, 0);
+        QTest::addColumn<std::function<void(Session&)>>("happens");
+        const auto row = [](const char* name, std::function<void(Session&)> happens) {
+            QTest::newRow(name) << happens;
+        };
+        row("the copy command could end a running program",
+            [](Session& session) { session.desktop.active = editor; });
+        row("what a hung file manager copies late would replace what the user has copied",
+            [](Session& session) { session.desktop.isHung = true; });
+        row("some of what is there can't be put back",
+            [](Session& session) { session.pasteboard.isSlow = true; });
     }
-
-    /// What it copies late would replace what the user has copied.
-    void asksNoHungFileManager()
+    void borrowsNoClipboardWhenThatCouldHarm()
     {
         Session session;
         session.desktop.selections[folder] = { { { "text/uri-list", addresses({ "/" }) } } };
-        session.desktop.isHung = true;
         QVERIFY(session.swallows(right, folder));
-        QTRY_COMPARE(session.desktop.passed, QList { points[folder] });
-        QCOMPARE(session.desktop.copyCommands, 0);
-    }
-
-    /// Some of it would be lost.
-    void borrowsNothingThatItCantPutBack()
-    {
-        Session session;
-        session.desktop.selections[folder] = { { { "text/uri-list", addresses({ "/" }) } } };
-        session.pasteboard.isSlow = true;
-        QVERIFY(session.swallows(right, folder));
+        QFETCH(std::function<void(Session&)>, happens);
+        happens(session);
         QTRY_COMPARE(session.desktop.passed, QList { points[folder] });
         QCOMPARE(session.desktop.copyCommands, 0);
     }
