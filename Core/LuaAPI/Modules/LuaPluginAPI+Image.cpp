@@ -169,11 +169,15 @@ LuaResult thumbnail(LuaPluginAPI&, const LuaArguments& arguments)
     if (!isReadableFile(*source))
         return LuaResult::failure("Failed to open image: " + *source);
     constexpr double enough = 1 << 30;
-    const auto picture = *largestSide < 1
+    auto picture = *largestSide < 1
         ? QImage()
         : PictureFile::loadThumbnail(*source, qint64(std::min(*largestSide, enough)));
     if (picture.isNull())
         return LuaResult::failure("Failed to create thumbnail");
+    // With what its format makes of the original's, documents would show it as large as that one.
+    constexpr int dotsPerMeter = 2835;
+    picture.setDotsPerMeterX(dotsPerMeter);
+    picture.setDotsPerMeterY(dotsPerMeter);
     const auto encoded = PictureEncoder::encode(picture, extension(*target));
     if (encoded.isEmpty())
         return LuaResult::failure("Failed to encode thumbnail");

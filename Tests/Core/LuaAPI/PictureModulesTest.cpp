@@ -222,6 +222,20 @@ private Q_SLOTS:
         }
     }
 
+    /// Whatever the original was.
+    void thumbnailsAreSmallOnPaper()
+    {
+        for (const QString name : { "a.png", "a.jpg" }) {
+            QVERIFY(quarters(300).save(m_folder + name));
+            QCOMPARE(m_sandbox->result(
+                         "return i.thumbnail(folder .. '" + name + "', folder .. 'small.png', 10)"),
+                "true");
+            const QImage picture(m_folder + "small.png");
+            QCOMPARE(picture.width(), 10);
+            QCOMPARE(qRound(picture.dotsPerMeterX() * 0.0254), 72);
+        }
+    }
+
     /// Their middle lies within a pixel.
     void halvesOfOddPictures()
     {
