@@ -75,7 +75,7 @@ void leadHere(SQLite::Database& database, const QStringList& places)
             const auto moved = movedHere(old, places);
             if (moved == old)
                 continue;
-            // By its whole path, the next computer finds an application in a standard folder again.
+            // As the menu editor stores them.
             *path = path == &item.targetPath ? abbreviatingWithTilde(moved) : moved;
             item.update(database);
         }

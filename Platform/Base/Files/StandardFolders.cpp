@@ -70,17 +70,22 @@ QString movedHere(const QString& path, const QStringList& places)
     const auto own = placesOfUser();
     if (places.size() != own.size())
         return path;
+    const bool isAbbreviated = path == "~" || path.startsWith("~/");
+    const auto old = isAbbreviated ? places.last() + path.sliced(1) : path;
     auto place = own.size();
     for (qsizetype index = 0; index < own.size(); ++index) {
         const bool isHome = index == own.size() - 1;
         const bool isSwitchedOff = own[index] == own.last() || places[index] == places.last();
-        const bool isInside = (path + '/').startsWith(places[index] + '/');
+        const bool isInside = (old + '/').startsWith(places[index] + '/');
         // One may lie in another.
         if (isInside && (isHome || !isSwitchedOff)
             && (place == own.size() || places[index].size() > places[place].size()))
             place = index;
     }
-    return place == own.size() ? path : own[place] + path.sliced(places[place].size());
+    if (place == own.size())
+        return path;
+    const auto moved = own[place] + old.sliced(places[place].size());
+    return isAbbreviated ? abbreviatingWithTilde(moved) : moved;
 }
 
 QStringList dataFolders()

@@ -414,6 +414,9 @@ return Tool
         own.targetPath = "~/Descargas/Music";
         own.parentMenuId = item.id;
         own = MenuManager::shared().save(own);
+        MenuItem work("Work", ActionType::openFolder);
+        work.targetPath = "~/Downloads/Work";
+        MenuManager::shared().save(work);
         MenuItem paint("Paint", ActionType::openWith);
         paint.actionTarget = "/home/anna/Downloads/Paint.AppImage";
         paint.targetPath = "/media/anna/Stick";
@@ -423,7 +426,10 @@ return Tool
         const auto home = ProcessEnvironment::value("HOME").value_or(QString());
         ProcessEnvironment::setValue("HOME", "/home/anna");
         QCOMPARE(backup(), "");
-        ProcessEnvironment::setValue("HOME", "/home/bob");
+        const auto bob = m_container.path("bob");
+        // Some programs make it whatever the standard folder is called.
+        Files::makeFolder(bob + "/Downloads");
+        ProcessEnvironment::setValue("HOME", bob);
         // What a sync program brings that knows nothing of permissions.
         Files::setPermissions(
             separate() + '/' + Files::list(separate()).first() + "/Resources/templates/program",
@@ -444,8 +450,9 @@ return Tool
         };
         auto restored = itemsByTarget();
         QVERIFY(restored.contains("~/下载") && restored.contains("~/下载/Music"));
+        QVERIFY(restored.contains("~/下载/Work"));
         QCOMPARE(restored["~/下载/Music"].parentMenuId, restored["~/下载"].id);
-        QCOMPARE(restored["/media/bob/Stick"].actionTarget, "/home/bob/下载/Paint.AppImage");
+        QCOMPARE(restored["/media/bob/Stick"].actionTarget, bob + "/下载/Paint.AppImage");
         // An open menu of before runs nothing.
         QVERIFY(!MenuManager::shared().fetch(*item.id) && !MenuManager::shared().fetch(*own.id));
 
