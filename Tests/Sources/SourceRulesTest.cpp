@@ -274,19 +274,20 @@ private Q_SLOTS:
         QVERIFY2(wrong.isEmpty(), qUtf8Printable('\n' + wrong.join('\n')));
     }
 
-    void chineseTextsCallThingsAsTheDesktopDoes()
+    void chineseTextsAreWrittenAsTheDesktopsOwn()
     {
         Value::Dictionary chinese;
         for (const auto& [name, table] : tablesOf("zh"))
             chinese.insert(table);
 
         static const QRegularExpression wordsOfOthers("废纸篓|拷贝|Finder|iCloud|macOS|\\bMac\\b");
+        static const QRegularExpression westernMarks("[\\p{Han}」][:;,?!]|\"%@\"");
         for (const auto& [folder, allowed] : layers) {
             for (const auto& source : sourcesBelow(folder)) {
                 for (const auto& text : shownTexts(source)) {
                     const auto shown = chinese.value(text).text().value_or(text);
-                    QVERIFY2(
-                        !shown.contains(wordsOfOthers), qUtf8Printable(source.path + ": " + shown));
+                    QVERIFY2(!shown.contains(wordsOfOthers) && !shown.contains(westernMarks),
+                        qUtf8Printable(source.path + ": " + shown));
                 }
             }
         }

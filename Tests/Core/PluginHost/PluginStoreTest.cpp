@@ -81,7 +81,7 @@ private Q_SLOTS:
                   int status = 200) { QTest::newRow(name) << status << body << outcome; };
         const QByteArray plugin
             = R"("id": "a", "name": "A", "version": "1", "category": "x", "download_url": "/a")";
-        const QString unreadable = "解析失败: 「%1」缺失或类型不正确。";
+        const QString unreadable = "解析失败：「%1」缺失或类型不正确。";
 
         row("good", listOf('{' + plugin + R"(, "rating": 4, "author": null, "more": 1})"), "4.0");
         row("text for a number", listOf('{' + plugin + R"(}, {)" + plugin + R"(, "rating": "4"})"),
@@ -93,7 +93,7 @@ private Q_SLOTS:
         row("no message", R"({"code": 500, "data": null})", unreadable.arg("msg"));
         row("no data", R"({"code": 200, "msg": "", "data": null})", "没有数据");
         row("the store's own failure", R"({"code": 500, "msg": "Closed", "data": null})", "Closed");
-        row("status before envelope", R"({"code": 200, "msg": "Missing"})", "HTTP 错误: 404", 404);
+        row("status before envelope", R"({"code": 200, "msg": "Missing"})", "HTTP 错误：404", 404);
     }
     void answers()
     {
