@@ -51,12 +51,18 @@ QString withoutGroups(const QString& number, const QLocale& locale)
     return QString(grouped).remove(QRegularExpression(separator)) + number.mid(grouped.size());
 }
 
+/// Input methods for Chinese also write digits and signs that are as wide as a character.
+QString withoutWideDigits(const QString& text)
+{
+    return text.normalized(QString::NormalizationForm_KC).trimmed();
+}
+
 std::optional<double> writtenNumber(const QString& text)
 {
     for (auto locale : { QLocale(), QLocale::c() }) {
         locale.setNumberOptions(QLocale::RejectGroupSeparator);
         auto isNumber = false;
-        const auto number = locale.toDouble(withoutGroups(text.trimmed(), locale), &isNumber);
+        const auto number = locale.toDouble(withoutGroups(withoutWideDigits(text), locale), &isNumber);
         if (isNumber && std::isfinite(number))
             return number;
     }
@@ -65,9 +71,10 @@ std::optional<double> writtenNumber(const QString& text)
 
 /// Three numbers with anything between them. One of four digits at the beginning is the year,
 /// before month and day.
-std::optional<QDate> writtenDate(const QString& text)
+std::optional<QDate> writtenDate(const QString& typed)
 {
-    if (const auto date = QDate::fromString(text.trimmed(), "yyyyMMdd"); date.isValid())
+    const auto text = withoutWideDigits(typed);
+    if (const auto date = QDate::fromString(text, "yyyyMMdd"); date.isValid())
         return date;
     static const QRegularExpression form(
         QStringLiteral("^\\D*(\\d{1,4})\\D+(\\d{1,2})\\D+(\\d{1,4})\\D*$"));

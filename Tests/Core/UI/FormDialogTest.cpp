@@ -71,7 +71,8 @@ void replaceText(QWidget* field, const QString& text)
 {
     field->setFocus();
     QTest::keyClick(field, Qt::Key_A, Qt::ControlModifier);
-    QTest::keyClicks(field, text);
+    // keyClicks knows only ASCII.
+    QTest::sendKeyEvent(QTest::Click, field, Qt::Key_unknown, text, Qt::NoModifier);
 }
 
 /// Of a form with one field, which may give none.
@@ -289,6 +290,7 @@ private Q_SLOTS:
         row("en_US", "number", "1,250.50", "1250.5");
         row("en_US", "number", "1250,50", "");
         row("en_US", "number", "0,125", "");
+        row("zh_CN", "number", "－９０．５", "-90.5");
         row("de_DE", "date", "2026-11-30", R"("2026-11-30")");
         row("de_DE", "date", "20261130", R"("2026-11-30")");
         row("de_DE", "date", "3.1.27", R"("2027-01-03")");
@@ -296,6 +298,7 @@ private Q_SLOTS:
         row("en_US", "date", "1/3/2027", R"("2027-01-03")");
         row("en_US", "date", "24.12.2026", "");
         row("zh_CN", "date", "2026/1/3", R"("2026-01-03")");
+        row("zh_CN", "date", "２０２６年１月３日", R"("2026-01-03")");
         row("zh_CN", "date", "241226", "");
     }
 
