@@ -190,6 +190,8 @@ private Q_SLOTS:
                 answer();
             };
             QVERIFY(runsOn({ m_files, m_files + '/' + m_name }, { "Home", "ctrl+v" }, answer, cut));
+            // The next paste would look for it once more.
+            QTRY_VERIFY(!Pasteboard::real().isOurs());
             Files::remove(m_files + "/pasted");
         }
 

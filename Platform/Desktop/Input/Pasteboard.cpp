@@ -1,12 +1,15 @@
 #include "Platform/Desktop/Input/Pasteboard.h"
 
 #include "Platform/Base/Files/FileAddress.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/UniformType.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Base/Queues/Rx.h"
 #include "Platform/Base/Values/Utf8.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 #include "Platform/Images/PictureFile.h"
 
+#include <algorithm>
 #include <QClipboard>
 #include <QDeadlineTimer>
 #include <QGuiApplication>
@@ -15,6 +18,7 @@
 #include <QMimeData>
 #include <QMimeDatabase>
 #include <QRegularExpression>
+#include <QTimer>
 
 using namespace std::chrono_literals;
 
@@ -77,6 +81,43 @@ bool hasClipboardOwner()
     return display && display->selectionOwner("CLIPBOARD") != XCB_WINDOW_NONE;
 }
 
+/// Files to be moved. The program that has pasted them can't clear the clipboard of another one, and
+/// the next paste would fail, or move new files of the same names.
+class CutFiles : public QMimeData {
+public:
+    explicit CutFiles(QStringList paths)
+        : m_paths(std::move(paths))
+    {
+        m_nextLook.setSingleShot(true);
+        m_nextLook.callOnTimeout(this, [this] { clearWhenPasted(); });
+    }
+
+protected:
+    QVariant retrieveData(const QString& type, QMetaType preferredType) const override
+    {
+        m_nextLook.start(300ms);
+        return QMimeData::retrieveData(type, preferredType);
+    }
+
+private:
+    void clearWhenPasted()
+    {
+        const auto areGone
+            = [paths = m_paths] { return std::ranges::none_of(paths, Files::isTaken); };
+        inBackground(this, areGone, [this](const Outcome<bool>& areGone) {
+            // A move to another disk may take long.
+            constexpr auto longestPause = 1h;
+            if (areGone && areGone.value())
+                QGuiApplication::clipboard()->clear();
+            else if (m_nextLook.intervalAsDuration() < longestPause)
+                m_nextLook.start(m_nextLook.intervalAsDuration() * 2);
+        });
+    }
+
+    const QStringList m_paths;
+    mutable QTimer m_nextLook;
+};
+
 class Clipboard : public Pasteboard {
 public:
     Clipboard()
@@ -137,17 +178,14 @@ public:
     void setContents(const QList<Content>& contents) override
     {
         // All kinds in one go: a second call would replace the first.
-        auto* data = new QMimeData;
-        for (const auto& content : contents)
-            data->setData(content.type, content.data);
-        clipboard()->setMimeData(data);
+        offer(new QMimeData, contents);
     }
 
     void setCutFiles(const QStringList& paths) override
     {
         auto contents = fileContents("cut", paths);
         contents.append(Content { "application/x-kde-cutselection", "1" });
-        setContents(contents);
+        offer(new CutFiles(paths), contents);
     }
 
     bool isOurs() const override { return clipboard()->ownsClipboard(); }
@@ -204,6 +242,13 @@ public:
 
 private:
     static QClipboard* clipboard() { return QGuiApplication::clipboard(); }
+
+    static void offer(QMimeData* data, const QList<Content>& contents)
+    {
+        for (const auto& content : contents)
+            data->setData(content.type, content.data);
+        clipboard()->setMimeData(data);
+    }
 
     qint64 m_changeCount = 0;
     Subject<bool> m_changes;
