@@ -125,6 +125,9 @@ WebPage::WebPage(QWebEngineProfile* profile, std::function<void()> loaded)
     for (const auto unusable : { SavePage, ViewSource, OpenLinkInNewTab, OpenLinkInNewBackgroundTab,
              OpenLinkInNewWindow, DownloadLinkToDisk, DownloadImageToDisk, DownloadMediaToDisk })
         action(unusable)->setVisible(false);
+    // A plugin's own page would be as it was at first, without what was written there since.
+    connect(this, &QWebEnginePage::urlChanged, this,
+        [this](const QUrl& address) { action(Reload)->setVisible(isInWeb(address)); });
 }
 
 void WebPage::loadAddress(const QUrl& url)

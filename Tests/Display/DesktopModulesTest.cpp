@@ -160,6 +160,14 @@ private Q_SLOTS:
                                       " return page:eval('window.answer')"),
             "\"1\"");
         QVERIFY(UserRequest::latest() > opened);
+
+        // The last entry of its menu would load it anew, and what was written there be lost.
+        m_sandbox.run("local screen = app.screen.mainScreen()"
+                      " app.mouse.click(screen.width / 2, screen.height / 2, { button = 'right' })"
+                      " app.thread.sleep(500)"
+                      " for _, key in ipairs { 'up', 'return', 'escape' } do"
+                      "     app.keyboard.pressKey(key) app.thread.sleep(200) end");
+        QCOMPARE(m_sandbox.result("return page:eval('window.answer')"), "\"1\"");
         m_sandbox.run("page:close()");
     }
 
