@@ -54,21 +54,46 @@ QString RemoteForms::show(const QString& title, const Value::List& fields, doubl
         m_forms.insert(formId, form);
         m_owners.insert(formId, owner);
         m_eventQueues.insert(formId, {});
-        // Posted, so that the form ends after all that its window still does.
-        const auto end = [this, formId] { MainQueue::post([this, formId] { endForm(formId); }); };
-        form->showNonBlocking(
-            [this, formId](FormDialogController&) { enqueueEvent(formId, { "onLoad" }); },
-            [this, formId, end](const Value::Dictionary& values) {
-                Log::info("[MainAppService] onSubmit fired, values keys: ", keysOf(values));
-                enqueueEvent(formId, { "onSubmit", withTextKeysOnly(values) });
-                end();
-            },
-            [this, formId, end] {
-                enqueueEvent(formId, { "onCancel" });
-                end();
-            });
+        open(formId, *form,
+            [this, formId](FormDialogController&) { enqueueEvent(formId, { "onLoad" }); });
     });
     return formId;
+}
+
+void RemoteForms::open(const QString& formId, FormDialogController& form,
+    std::function<void(FormDialogController& form)> onLoad)
+{
+    // Posted, so that the form ends after all that its window still does.
+    const auto end = [this, formId] { MainQueue::post([this, formId] { endForm(formId); }); };
+    form.showNonBlocking(
+        std::move(onLoad),
+        [this, formId, &form, end](const Value::Dictionary& values) {
+            Log::info("[MainAppService] onSubmit fired, values keys: ", keysOf(values));
+            enqueueEvent(formId, { "onSubmit", withTextKeysOnly(values) });
+            // Its owner may not get to store what was entered, and ends it otherwise.
+            if (m_owners.value(formId).isEmpty() || !form.hasInput())
+                end();
+        },
+        [this, formId, end] {
+            enqueueEvent(formId, { "onCancel" });
+            end();
+        });
+}
+
+void RemoteForms::reopen(const QString& formId)
+{
+    MainQueue::post([this, formId] {
+        if (const auto form = m_forms.value(formId))
+            open(formId, *form, {});
+    });
+}
+
+void RemoteForms::endSubmitted(const QString& formId)
+{
+    MainQueue::post([this, formId] {
+        if (const auto form = m_forms.value(formId); form && !form->panel().isVisible())
+            endForm(formId);
+    });
 }
 
 QList<std::pair<QString, QString>> RemoteForms::unreadProperties(const QString& formId) const

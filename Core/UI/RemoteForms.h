@@ -23,6 +23,7 @@ public:
     static RemoteForms& shared();
 
     /// Answers the id of the new form. `removeAll` takes it away by its owner, such as a plugin.
+    /// An owner also says when a submitted form ends: with `endSubmitted`.
     QString show(const QString& title, const Value::List& fields, double width, double maxHeight,
         const QString& owner = {});
     /// What the fields of an open form have no use for: the field's type and the key.
@@ -32,6 +33,10 @@ public:
     void updateField(const QString& formId, const QString& fieldId, const Value& properties);
     /// The same as a press on Cancel.
     void close(const QString& formId);
+    /// Shows a submitted form again, with all that was entered, when that couldn't be used.
+    void reopen(const QString& formId);
+    /// Leaves one that has been opened again.
+    void endSubmitted(const QString& formId);
     /// Leaves one open in which the user has entered something.
     void closeUnlessFilledIn(const QString& formId);
     /// Takes all forms of an owner away that has gone: nothing that happened on them counts.
@@ -42,6 +47,8 @@ public:
 private:
     RemoteForms() = default;
 
+    void open(const QString& formId, FormDialogController& form,
+        std::function<void(FormDialogController& form)> onLoad);
     void enqueueEvent(const QString& formId, const FormEvent& event);
     void endForm(const QString& formId);
 

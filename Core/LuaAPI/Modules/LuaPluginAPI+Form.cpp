@@ -53,10 +53,19 @@ void pollFormEvents(const std::shared_ptr<LuaPluginAPI>& api, const QString& for
             return;
         }
         Log::info("[Dialog] Processing event: ", *event.type, " for form: ", formId);
-        if (event.type == "onSubmit")
+        if (event.type == "onSubmit") {
+            // Both go with the call.
+            const auto work = std::make_shared<PluginWork>(api->dialogs());
+            const std::shared_ptr<void> submitted(
+                nullptr, [formId](void*) { RemoteForms::shared().endSubmitted(formId); });
             return callbacks.onSubmit.post({ event.data.value_or(Value::Dictionary()) },
-                [tellFailure, work = std::make_shared<PluginWork>(api->dialogs())](
-                    const LuaError& error) { tellFailure(error); });
+                [=, work = work, submitted = submitted](const LuaError& error) {
+                    // Before the message, which lies in front of it.
+                    RemoteForms::shared().reopen(formId);
+                    tellFailure(error);
+                    GlobalQueue::post([=] { pollFormEvents(api, formId, handle, callbacks); });
+                });
+        }
         if (event.type == "onCancel")
             return callbacks.onCancel.post();
         if (callbacks.onLoad.isGiven())

@@ -164,6 +164,37 @@ private Q_SLOTS:
         QVERIFY(press(*openDialog("Branch"), "取消"));
     }
 
+    void aFormComesBackWhenItsInputWasNotStored()
+    {
+        ScriptedAlerts alerts;
+        alerts.answerNext("好");
+        PluginSandbox sandbox;
+        sandbox.run(R"lua(
+            events = ""
+            local function note(event) events = events .. event end
+            app.dialog.form { title = "Marks",
+                fields = { { type = "text", id = "name", label = "Name" } },
+                onLoad = function(form) note("load") form:setFieldValue("name", "a") end,
+                onSubmit = function(values)
+                    note(" " .. values.name)
+                    if values.name == "ab" then error("Disk full", 0) end
+                end }
+        )lua");
+        const auto name = [] { return openDialog("Marks")->findChild<QLineEdit*>(); };
+        QTRY_COMPARE(name()->text(), "a");
+        name()->end(false);
+        QTest::keyClicks(name(), "b");
+        QVERIFY(press(*openDialog("Marks"), "确定"));
+        QTRY_VERIFY(!alerts.asked().isEmpty());
+        QCOMPARE(alerts.asked().last().detail, "Disk full");
+        QTRY_VERIFY(openDialog("Marks"));
+        QCOMPARE(name()->text(), "ab");
+        QTest::keyClicks(name(), "c");
+        QVERIFY(press(*openDialog("Marks"), "确定"));
+        QTRY_COMPARE(sandbox.run("return events").text().value(), "load ab abc");
+        QVERIFY(!openDialog("Marks"));
+    }
+
     void formsEndAsTheirUserOrTheHostWants_data()
     {
         QTest::addColumn<std::function<void(PluginSandbox&, QDialog&)>>("act");
