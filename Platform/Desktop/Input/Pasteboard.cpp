@@ -81,8 +81,8 @@ bool hasClipboardOwner()
     return display && display->selectionOwner("CLIPBOARD") != XCB_WINDOW_NONE;
 }
 
-/// Files to be moved. The program that has pasted them can't clear the clipboard of another one, and
-/// the next paste would fail, or move new files of the same names.
+/// Files to be moved. The program that has pasted them can't clear the clipboard of another one,
+/// and the next paste would fail, or move new files of the same names.
 class CutFiles : public QMimeData {
 public:
     explicit CutFiles(QStringList paths)

@@ -30,7 +30,7 @@ QString PlainText::shortened(const QString& text, qsizetype length)
 QString PlainText::name(const QString& text)
 {
     constexpr qsizetype longestName = 200;
-    return shortened(text.simplified(), longestName);
+    return isolated(shortened(text.simplified(), longestName));
 }
 
 QString PlainText::onOneLine(const QString& text)

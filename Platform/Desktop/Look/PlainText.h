@@ -21,7 +21,8 @@ QString toolTip(const QString& text);
 QString shortened(const QString& text, qsizetype length);
 
 /// A name in one line of sensible length. One with many lines could push away what follows it, such
-/// as the permissions that somebody has to agree to.
+/// as the permissions that somebody has to agree to, and one that turns the writing direction
+/// around would turn that, too.
 QString name(const QString& text);
 
 /// What people see of a text in a field with one line: the line breaks that were pasted along look

@@ -94,6 +94,12 @@ private Q_SLOTS:
         QCOMPARE(shortened("a👍🏽b", 5), "a👍🏽…");
     }
 
+    void namesLeaveWhatFollowsThemAsItIs()
+    {
+        QCOMPARE(PlainText::name("Photos\n\n\nand dates\n"), "Photos and dates");
+        QCOMPARE(PlainText::name("Photos \u202egpj"), "\u2068Photos \u202egpj\u2069");
+    }
+
     void returnChangesNothingWhereSomethingWouldBeLost()
     {
         for (const bool warnsOfLoss : { false, true }) {
