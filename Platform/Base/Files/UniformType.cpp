@@ -224,7 +224,10 @@ QStringList UniformType::parents() const
     QStringList parents;
     if (const auto group = groups.value(mimeType().section('/', 0, 0)); !group.isEmpty())
         parents.append(group);
-    for (const auto& mimeType : QMimeDatabase().mimeTypeForName(mimeType()).parentMimeTypes()) {
+    const auto type = QMimeDatabase().mimeTypeForName(mimeType());
+    if (type.genericIconName() == "package-x-generic")
+        parents.append("public.archive");
+    for (const auto& mimeType : type.parentMimeTypes()) {
         if (const auto type = ofMimeType(mimeType))
             parents.append(type->identifier());
     }

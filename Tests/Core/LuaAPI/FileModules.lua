@@ -324,10 +324,10 @@ return { c("public.png", "public.image"), c("public.png", "public.item"), c("pub
     c("dyn.image/x-canon-cr2", "public.item"), c("public.none", "public.none"), c("public.png"), c("com.adobe.pdf", "public.content") }
 --> [true,true,true,false,true,true,true,true,false,false,true]
 
----- films, sounds and pictures without a type of their own
+---- films, sounds, pictures and archives without a type of their own
 local u, result = app.uti, {}
 for extension, group in pairs { mkv = "public.movie", webm = "public.movie", ogg = "public.audio", opus = "public.audio",
-    avif = "public.image", cr2 = "public.image" } do
+    avif = "public.image", cr2 = "public.image", ["tar.xz"] = "public.archive", zst = "public.archive" } do
     if not u.conforms(u.fromExtension(extension), group) then result[#result + 1] = extension end
 end
 app.file.write(folder .. "film.mkv", "")
