@@ -41,7 +41,7 @@ void showInFolder(const MenuItem& item, const QStringList& made, const QString& 
             show();
         else if (!isTold)
             post({ .title = title,
-                     .body = localized("已经放进「%@」，点按可以显示。",
+                     .body = localized("已经放进「%@」，点击可以显示。",
                          folder.section('/', -1, -1, QString::SectionSkipEmpty)) },
                 show);
     });

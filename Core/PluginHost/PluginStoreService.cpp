@@ -98,7 +98,7 @@ QString PluginStoreService::ServiceError::text() const
     case InvalidURL: return localized("无效的 URL");
     case InvalidResponse: return localized("无效的响应");
     case NoData: return localized("没有数据");
-    case NoStore: return localized("这个版本没有插件商店。点按「+」可以从文件安装插件。");
+    case NoStore: return localized("这个版本没有插件商店。点击「+」可以从文件安装插件。");
     }
     Q_UNREACHABLE();
 }

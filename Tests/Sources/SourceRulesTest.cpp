@@ -280,7 +280,8 @@ private Q_SLOTS:
         for (const auto& [name, table] : tablesOf("zh"))
             chinese.insert(table);
 
-        static const QRegularExpression wordsOfOthers("废纸篓|拷贝|Finder|iCloud|macOS|\\bMac\\b");
+        static const QRegularExpression wordsOfOthers(
+            "废纸篓|拷贝|点按|Finder|iCloud|macOS|\\bMac\\b");
         static const QRegularExpression westernMarks("[\\p{Han}」][:;,?!]|\"%@\"");
         for (const auto& [folder, allowed] : layers) {
             for (const auto& source : sourcesBelow(folder)) {

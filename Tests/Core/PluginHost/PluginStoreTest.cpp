@@ -119,7 +119,7 @@ private Q_SLOTS:
         QCOMPARE(errorOf(settings()), "请求超时。");
         QCOMPARE(errorOf({ .baseURL = "http://127.0.0.1:1" }), "无法连接到服务器。");
         QCOMPARE(errorOf({ .baseURL = "127.0.0.1" }), "无效的 URL");
-        QCOMPARE(errorOf({ .baseURL = "" }), "这个版本没有插件商店。点按「+」可以从文件安装插件。");
+        QCOMPARE(errorOf({ .baseURL = "" }), "这个版本没有插件商店。点击「+」可以从文件安装插件。");
     }
 
     void limits()
