@@ -1,7 +1,9 @@
 #include "Core/UI/WebPages.h"
 
+#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Session/LogoutWarning.h"
 #include "Platform/Base/Values/UniqueId.h"
 
 #include <algorithm>
@@ -12,6 +14,8 @@ using namespace std::chrono_literals;
 struct WebPages::Window {
     QString owner;
     bool isClosable = true;
+    /// The end of the session would take away what is written in a page that only its plugin closes.
+    std::shared_ptr<void> logoutWarning = {};
     std::unique_ptr<WebPanels::Panel> panel = {};
     /// Runs when a load has ended, once.
     std::function<void()> loadCompletion = {};
@@ -57,11 +61,16 @@ QString WebPages::open(const WebPanels::Options& options, const QString& owner)
         checkAddress(*options.url);
     const auto id = uniqueId();
     const Answer<bool> isOpen;
+    // The desktop refuses one that names nothing.
+    const auto logoutWarning = options.isClosable
+        ? nullptr
+        : warnBeforeLogout(options.title.isEmpty() ? Bundle::main().name() : options.title);
     const auto outcome = Outcome<void>::of([&] {
         MainQueue::sync([&] {
             auto info = std::make_shared<Window>();
             info->owner = owner;
             info->isClosable = options.isClosable;
+            info->logoutWarning = logoutWarning;
             const auto loaded = [weak = std::weak_ptr(info)] {
                 const auto info = weak.lock();
                 if (const auto completion

@@ -3,6 +3,7 @@
 #include "Core/IPC/RestartOffer.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
+#include "Tests/Support/GnomeSession.h"
 #include "Tests/Support/HttpServer.h"
 #include "Tests/Support/LuaCases.h"
 #include "Tests/Support/Patience.h"
@@ -117,14 +118,17 @@ private Q_SLOTS:
     }
 
     /// Their plugin can't read them any more when the program has ended.
-    void quittingAsksAboutPagesThatOnlyTheirPluginCloses()
+    void quittingAndLogoutAskAboutPagesThatOnlyTheirPluginCloses()
     {
         auto& pages = WebPages::shared();
+        const GnomeSession session;
         QVERIFY(!pages.isAnyKeptOpen());
         m_sandbox->run("page = app.webview.open { closable = false }");
         QVERIFY(pages.isAnyKeptOpen());
+        QVERIFY(session.prevented);
         m_sandbox->run("page:close()");
         QVERIFY(!pages.isAnyKeptOpen());
+        QTRY_VERIFY(!session.prevented);
     }
 
     void closedPagesLeaveRoom()
