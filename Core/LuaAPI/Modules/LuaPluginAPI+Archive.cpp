@@ -29,6 +29,18 @@ template <class Work> auto logged(const char* complaint, Work work)
     }
 }
 
+/// Reads an archive. The library's words don't tell which of many is the damaged one.
+template <class Work> auto readFrom(const QString& archive, const char* complaint, Work work)
+{
+    return logged(complaint, [&] {
+        try {
+            return work();
+        } catch (const ArchiveError& error) {
+            throw ArchiveError(error.text() + ": " + archive);
+        }
+    });
+}
+
 /// Empty for none, which nil and false stand for. Anything else that is no text, such as 1234 from
 /// a number field or a keyring that stays locked, must not leave the archive open to everybody.
 QString passwordIn(const LuaArguments& arguments, qsizetype index)
@@ -48,7 +60,7 @@ LuaResult extract(LuaPluginAPI&, const LuaArguments& arguments)
         return LuaResult::failure("Archive file not found: " + archive);
     const auto password = passwordIn(arguments, 2);
     makeDestination(folder);
-    logged("Extract failed: ", [&] {
+    readFrom(archive, "Extract failed: ", [&] {
         Archive::extract(archive, folder, password, Archive::Owners::Caller, {},
             { .time = TimeLimit(OperationTimeout::archiveOperation) });
     });
@@ -80,7 +92,7 @@ LuaResult list(LuaPluginAPI&, const LuaArguments& arguments)
     if (!Files::exists(archive))
         return LuaResult::failure("Archive file not found: " + archive);
     const auto password = passwordIn(arguments, 1);
-    const auto names = logged("List failed: ", [&] {
+    const auto names = readFrom(archive, "List failed: ", [&] {
         auto names = Archive::list(archive, password, {}, TimeLimit(OperationTimeout::archiveList));
         if (names.isEmpty())
             throw ArchiveError("Unknown error");

@@ -85,7 +85,7 @@ LuaResult parseFile(LuaPluginAPI&, const LuaArguments& arguments)
     const auto [path] = arguments.all<QString>("Missing path argument");
     const auto text = TextFile::readData(path);
     if (!text)
-        return LuaResult::failure("Failed to decode file as UTF-8");
+        return LuaResult::failure("Failed to decode file as UTF-8: " + path);
     return parsed(*text, arguments.options(1));
 }
 

@@ -58,8 +58,8 @@ LuaResult read(LuaPluginAPI&, const LuaArguments& arguments)
     if (text && !text->contains(QChar::Null))
         return *text;
     Log::error("[LuaPluginAPI] File is not valid UTF-8, cannot read as text");
-    return LuaResult::failure("File is not valid UTF-8 (binary file?). "
-                              "Use io.open(path, 'rb'):read('a') to read binary content.");
+    return LuaResult::failure("File is not valid UTF-8 (binary file?): " + path
+        + ". Use io.open(path, 'rb'):read('a') to read binary content.");
 }
 
 LuaResult write(LuaPluginAPI&, const LuaArguments& arguments)

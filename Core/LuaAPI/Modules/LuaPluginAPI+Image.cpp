@@ -155,7 +155,7 @@ LuaResult exif(LuaPluginAPI&, const LuaArguments& arguments)
         return LuaResult::failure("Failed to open image: " + path);
     if (const auto properties = PictureProperties::read(path))
         return *properties;
-    return LuaResult::failure("Failed to read image properties");
+    return LuaResult::failure("Failed to read image properties: " + path);
 }
 
 LuaResult thumbnail(LuaPluginAPI&, const LuaArguments& arguments)
@@ -173,7 +173,7 @@ LuaResult thumbnail(LuaPluginAPI&, const LuaArguments& arguments)
         ? QImage()
         : PictureFile::loadThumbnail(*source, qint64(std::min(*largestSide, enough)));
     if (picture.isNull())
-        return LuaResult::failure("Failed to create thumbnail");
+        return LuaResult::failure("Failed to create thumbnail: " + *source);
     // With what its format makes of the original's, documents would show it as large as that one.
     constexpr int dotsPerMeter = 2835;
     picture.setDotsPerMeterX(dotsPerMeter);

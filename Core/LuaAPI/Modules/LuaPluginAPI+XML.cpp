@@ -15,7 +15,7 @@ LuaResult parseFile(LuaPluginAPI&, const LuaArguments& arguments)
     const auto [path] = arguments.all<QString>("Missing path argument");
     const auto text = TextFile::readData(path);
     return text ? LuaResult(XmlTree::parse(*text))
-                : LuaResult::failure("Failed to decode file as UTF-8");
+                : LuaResult::failure("Failed to decode file as UTF-8: " + path);
 }
 
 LuaResult generate(LuaPluginAPI&, const LuaArguments& arguments)

@@ -41,7 +41,7 @@ add(app.image.watermark(a, a, "Lina", { fontSize = 5000 }))
 answers[#answers + 1] = tostring(io.open(a):read("*a") == before)
 answers[#answers + 1] = select(2, app.image.convert(a, folder .. "missing/b.png")).message:sub(1, 22)
 return answers
---> ["Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create image data for format: jpg","PNG","Failed to create thumbnail","Missing srcPath, destPath or maxSize argument","Invalid direction: 'Up'. Use 'horizontal' or 'vertical'","Failed to load image: none","Failed to load overlay image: none","Failed to load image: ","Failed to load image: pipe","Failed to open image: none","The text lies outside the picture, try a smaller fontSize","true","Failed to save image: "]
+--> ["Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create bitmap representation","Failed to create image data for format: jpg","PNG","Failed to create thumbnail: a.png","Missing srcPath, destPath or maxSize argument","Invalid direction: 'Up'. Use 'horizontal' or 'vertical'","Failed to load image: none","Failed to load overlay image: none","Failed to load image: ","Failed to load image: pipe","Failed to open image: none","The text lies outside the picture, try a smaller fontSize","true","Failed to save image: "]
 
 ---- frames aren't lost
 local frame = ",\0\0\0\0\1\0\1\0\0\2\2\68\1\0"
@@ -95,7 +95,7 @@ return { count, app.image.exif(folder .. "unitless.jpg").dpiWidth or "none" }
 ---- details of other files
 return { app.image.exif(folder .. "a.png"), select(2, app.image.exif(folder .. "none")).message:sub(1, 22),
     select(2, app.image.exif("/etc/passwd")).message }
---> [{"colorModel":"RGB","depth":8,"dpiHeight":96,"dpiWidth":96,"pixelHeight":20,"pixelWidth":40},"Failed to open image: ","Failed to read image properties"]
+--> [{"colorModel":"RGB","depth":8,"dpiHeight":96,"dpiWidth":96,"pixelHeight":20,"pixelWidth":40},"Failed to open image: ","Failed to read image properties: /etc/passwd"]
 
 ---- a photo of a phone
 local i, photo = app.image, folder .. "photo.heic"
