@@ -12,19 +12,25 @@ constexpr char prefix[] = "user.";
 
 QByteArray systemName(const QString& name) { return prefix + name.toUtf8(); }
 
+[[noreturn]] void fail(const QByteArray& path)
+{
+    const int number = errno;
+    throw SystemError(number, pathText(path));
+}
+
 /// Asks for the size, then for the bytes; again when they have grown meanwhile.
-template <class Read> QByteArray readWhole(Read read)
+template <class Read> QByteArray readWhole(const QByteArray& path, Read read)
 {
     while (true) {
         const auto size = read(nullptr, 0);
         if (size < 0)
-            throw SystemError();
+            fail(path);
         QByteArray bytes(size, '\0');
         const auto length = size == 0 ? 0 : read(bytes.data(), size_t(size));
         if (length >= 0)
             return bytes.first(length);
         if (errno != ERANGE)
-            throw SystemError();
+            fail(path);
     }
 }
 
@@ -40,7 +46,7 @@ QByteArray ExtendedAttributes::value(const QString& name) const
 {
     const auto attribute = systemName(name);
     const auto get = m_links == Links::Followed ? ::getxattr : ::lgetxattr;
-    return readWhole([&](char* buffer, size_t size) {
+    return readWhole(m_path, [&](char* buffer, size_t size) {
         return get(m_path.constData(), attribute.constData(), buffer, size);
     });
 }
@@ -51,20 +57,20 @@ void ExtendedAttributes::setValue(const QString& name, const QByteArray& value)
     if (set(m_path.constData(), systemName(name).constData(), value.constData(),
             size_t(value.size()), 0)
         != 0)
-        throw SystemError();
+        fail(m_path);
 }
 
 void ExtendedAttributes::remove(const QString& name)
 {
     const auto remove = m_links == Links::Followed ? ::removexattr : ::lremovexattr;
     if (remove(m_path.constData(), systemName(name).constData()) != 0)
-        throw SystemError();
+        fail(m_path);
 }
 
 QStringList ExtendedAttributes::names() const
 {
     const auto readNames = m_links == Links::Followed ? ::listxattr : ::llistxattr;
-    const auto list = readWhole(
+    const auto list = readWhole(m_path,
         [&](char* buffer, size_t size) { return readNames(m_path.constData(), buffer, size); });
     QStringList names;
     for (const auto& name : list.split('\0')) {

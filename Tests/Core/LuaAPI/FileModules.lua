@@ -470,8 +470,8 @@ local unread, why = x.addTag(folder .. "none", "tag")
 x.set(path, "com.apple.metadata:kMDItemFinderComment", "plain text")
 local plain = x.getComment(path)
 x.setComment(path, "中文")
-return { names, keepsColour, x.getTags(path), (x.setTags(path, {})), unread == nil and why.code, plain, x.getComment(path) }
---> [["red","new"],true,{},false,"OPERATION_FAILED","plain text","中文"]
+return { names, keepsColour, x.getTags(path), (x.setTags(path, {})), unread == nil and short(why.message):match(": .*"), plain, x.getComment(path) }
+--> [["red","new"],true,{},false,": none","plain text","中文"]
 
 ---- details of files
 local m = app.metadata
