@@ -225,11 +225,15 @@ QStringList UniformType::parents() const
     if (const auto group = groups.value(mimeType().section('/', 0, 0)); !group.isEmpty())
         parents.append(group);
     const auto type = QMimeDatabase().mimeTypeForName(mimeType());
-    if (type.genericIconName() == "package-x-generic")
+    const bool isArchive = type.genericIconName() == "package-x-generic";
+    if (isArchive)
         parents.append("public.archive");
     for (const auto& mimeType : type.parentMimeTypes()) {
-        if (const auto type = ofMimeType(mimeType))
-            parents.append(type->identifier());
+        // Presentations and books are stored as zip, but nobody unpacks them.
+        if (!isArchive && mimeType == "application/zip")
+            continue;
+        if (const auto parent = ofMimeType(mimeType))
+            parents.append(parent->identifier());
     }
     return parents.isEmpty() ? QStringList("public.data") : parents;
 }
