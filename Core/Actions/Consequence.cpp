@@ -68,7 +68,7 @@ QString firstLines(const QStringList& texts)
 {
     constexpr int mostLines = 5;
     auto lines = texts.mid(0, mostLines);
-    lines.replaceInStrings("\n", " ");
+    std::ranges::transform(lines, lines.begin(), PlainText::onOneLine);
     if (texts.size() > mostLines)
         lines.last() = PlainText::isolated(lines.last()) + localized("等 %d 项", texts.size());
     return lines.join('\n');

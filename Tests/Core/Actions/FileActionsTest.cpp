@@ -456,6 +456,8 @@ private Q_SLOTS:
             { { "a/1", "ab/1", "ab/c/1" }, "a/1\nab/1\nab/c/1\n位置：" + top },
             { { "ab/c/1", "ab/c" }, "c/1\nc\n位置：" + top + "/ab" },
             { { "a/1", otherDisk.path() }, top + "/a/1\n" + otherDisk.path() },
+            // The first is on every disk from a Mac whose folder has a picture of its own.
+            { { "a/Icon\r", "a/1\u20282" }, "Icon\n1 2\n位置：" + top + "/a" },
             { { "a/1", "a/2", "a/3", "a/4", "a/\u202egnp.exe", "a/6" },
                 "1\n2\n3\n4\n\u2068\u202egnp.exe\u2069 等 6 项\n位置：" + top + "/a" },
         };
