@@ -323,7 +323,7 @@ void BackupContents::tidy() const
     giveRecordedNames();
     removeForeignItems();
     makeAbsentFolders(isComplete);
-    makeExecutable();
+    giveRecordedPermissions();
 }
 
 void BackupContents::removeChanged() const
@@ -391,17 +391,20 @@ void BackupContents::makeAbsentFolders(bool isComplete) const
     }
 }
 
-/// Many sync programs bring only what is in a file.
-void BackupContents::makeExecutable() const
+/// Many sync programs bring only what is in a file, and many sticks make a program of each.
+void BackupContents::giveRecordedPermissions() const
 {
     const auto& items = present();
     for (auto item = items.cbegin(); item != items.cend(); ++item) {
-        if (!m_record->items.value(item.key()).isExecutable || item->isExecutable)
+        const auto isProgram = m_record->items.value(item.key()).isExecutable;
+        if (!isProgram || isProgram == item->isExecutable)
             continue;
         const auto path = m_folder + '/' + item.key();
         const auto file = Files::attributes(path);
         // A link would pass on its own permissions, which are all there are.
         if (file && file->type == FileAttributes::Type::File)
-            Files::setPermissions(path, file->permissions | S_IXUSR);
+            Files::setPermissions(path,
+                *isProgram ? file->permissions | S_IXUSR
+                           : file->permissions & ~(S_IXUSR | S_IXGRP | S_IXOTH));
     }
 }

@@ -77,7 +77,7 @@ private:
     QStringList absentFolders() const;
     void removeForeignItems() const;
     void makeAbsentFolders(bool isComplete) const;
-    void makeExecutable() const;
+    void giveRecordedPermissions() const;
 
     const QString m_folder;
     QString m_identity;

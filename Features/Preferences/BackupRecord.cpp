@@ -141,7 +141,7 @@ void BackupRecord::store(const QString& path) const
         seconds(date), seconds(std::max(date, order)), identity, places.join('\n'));
     for (auto item = items.cbegin(); item != items.cend(); ++item)
         Sql::execute(database, "INSERT INTO backup_items VALUES (?, ?, ?, ?)", item.key(),
-            item->digest, item->size, item->isExecutable);
+            item->digest, item->size, item->isExecutable.value_or(false));
     transaction.commit();
     const auto contents = Files::contents(path);
     // The seal is one more change.
@@ -166,12 +166,11 @@ std::optional<BackupRecord> BackupRecord::read(SQLite::Database& database)
     if (origin.getColumnCount() > 4)
         record.places = Sql::value<QString>(origin, 4).split('\n');
     SQLite::Statement rows(database, "SELECT * FROM backup_items");
-    // Earlier versions haven't noted which files are programs.
     const bool namesPrograms = rows.getColumnCount() > 3;
     while (rows.executeStep())
         record.items.insert(Sql::value<QString>(rows, 0),
             { Sql::value<QString>(rows, 1), Sql::value<qint64>(rows, 2),
-                namesPrograms && Sql::value<bool>(rows, 3) });
+                namesPrograms ? std::optional(Sql::value<bool>(rows, 3)) : std::nullopt });
     return record;
 }
 

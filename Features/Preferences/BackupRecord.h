@@ -17,7 +17,8 @@ struct BackupRecord {
         /// Of a file, or of the path that a link holds. A folder has none.
         QString digest;
         qint64 size = 0;
-        bool isExecutable = false;
+        /// Earlier versions haven't noted that.
+        std::optional<bool> isExecutable {};
 
         bool isFolder() const { return digest.isEmpty(); }
     };

@@ -28,6 +28,7 @@
 
 #include <algorithm>
 #include <QFileInfo>
+#include <sys/stat.h>
 
 namespace {
 
@@ -136,6 +137,17 @@ QString identityToKeep(const QList<CloudBackups::Backup>& present, const QString
         : QString();
 }
 
+/// Many sticks make a program of each file.
+BackupRecord::Items withLocalPermissions(BackupRecord::Items items)
+{
+    for (auto item = items.begin(); item != items.end(); ++item) {
+        const auto file = Files::attributes(AppPaths::container() + '/' + item.key());
+        if (file && file->type == FileAttributes::Type::File)
+            item->isExecutable = (file->permissions & S_IXUSR) != 0;
+    }
+    return items;
+}
+
 /// Copies all that belongs to a backup into the folder, the database by way of this computer.
 NewBackup collect(const QString& staging, const QString& folder, const QDateTime& order,
     QString identity, const CloudStorage::Progress& progress, const CloudTransfer& transfer)
@@ -167,8 +179,9 @@ NewBackup collect(const QString& staging, const QString& folder, const QDateTime
             != configurationDigest(BackupContents::localFolders()))
         identity.clear();
     const BackupRecord record { SystemInformation::hostName(), QDateTime::currentDateTime(),
-        BackupRecord::itemsIn(folder, names, BackupRecord::Unreadable::Refused), order, identity,
-        placesOfUser() };
+        withLocalPermissions(
+            BackupRecord::itemsIn(folder, names, BackupRecord::Unreadable::Refused)),
+        order, identity, placesOfUser() };
     record.store(snapshot);
     stage(snapshot);
 

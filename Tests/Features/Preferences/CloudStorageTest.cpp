@@ -69,6 +69,8 @@ struct Disk {
     std::atomic<bool> canExchange = true;
     /// One of the looks into the folders of a new backup fails.
     std::atomic<int> looksUntilFailure = never;
+    /// Otherwise it makes a program of each file.
+    std::atomic<bool> knowsPermissions = true;
     /// So many bytes are free, unless it is what there really is.
     static constexpr qint64 real = -1;
     std::atomic<qint64> room = real;
@@ -168,7 +170,13 @@ DIR* fdopendir(int folder)
 {
     static const auto real = reinterpret_cast<DIR* (*)(int)>(dlsym(RTLD_NEXT, "fdopendir"));
     const auto path = Files::linkDestination("/proc/self/fd/" + QString::number(folder));
-    if (!path.contains("/.new-") || --disk.looksUntilFailure != 0)
+    if (!path.contains("/.new-"))
+        return real(folder);
+    if (!disk.knowsPermissions) {
+        for (const auto& name : QDir(path).entryList(QDir::Files))
+            Files::setPermissions(path + '/' + name, 0777);
+    }
+    if (--disk.looksUntilFailure != 0)
         return real(folder);
     errno = EIO;
     return nullptr;
@@ -423,9 +431,13 @@ return Tool
         MenuManager::shared().save(paint);
         const auto program = AppPaths::templatesDirectory() + "/program";
         Files::createFile(program, "#!/bin/sh", 0755);
+        const auto letter = AppPaths::templatesDirectory() + "/letter.txt";
+        Files::createFile(letter, "Dear", 0644);
         const auto home = ProcessEnvironment::value("HOME").value_or(QString());
         ProcessEnvironment::setValue("HOME", "/home/anna");
+        disk.knowsPermissions = false;
         QCOMPARE(backup(), "");
+        disk.knowsPermissions = true;
         const auto bob = m_container.path("bob");
         // Some programs make it whatever the standard folder is called.
         Files::makeFolder(bob + "/Downloads");
@@ -442,6 +454,7 @@ return Tool
 
         QCOMPARE(restore(), "");
         QCOMPARE(Files::requiredAttributes(program).permissions & 0100, 0100);
+        QCOMPARE(Files::requiredAttributes(letter).permissions & 0111, 0);
         const auto itemsByTarget = [] {
             QMap<QString, MenuItem> items;
             for (const auto& menuItem : MenuManager::shared().fetchAll())
@@ -466,6 +479,7 @@ return Tool
         QVERIFY(restored.contains("~/Downloads/Music"));
         QCOMPARE(restored["/media/anna/Stick"].actionTarget, paint.actionTarget);
         Files::remove(program);
+        Files::remove(letter);
     }
 
     void settingsOfPluginsSuitTheOtherComputer()
