@@ -52,8 +52,6 @@ bool holds(std::partial_ordering order, const QString& comparison)
 {
     if (comparison == "==")
         return order == 0;
-    if (comparison == "!=")
-        return order != 0;
     if (comparison == "<")
         return order < 0;
     if (comparison == "<=")
@@ -71,7 +69,7 @@ Test numberTest(const QString& comparison, double wanted)
 {
     return [=](const Value& value) {
         const auto number = numberOf(value);
-        return number ? holds(*number <=> wanted, comparison) : comparison == "!=";
+        return number && holds(*number <=> wanted, comparison);
     };
 }
 
@@ -108,15 +106,14 @@ struct Pattern {
 
 Test textTest(const QString& comparison, const Pattern& pattern)
 {
-    const bool isEquality = comparison == "==" || comparison == "!=";
     return [=, expression = pattern.expression(),
                wanted = pattern.folded(pattern.pieces.join('*'))](const Value& value) {
         const auto text = value.text();
         if (!text)
-            return comparison == "!=";
+            return false;
         const auto folded = pattern.folded(*text);
-        if (isEquality)
-            return expression.match(folded).hasMatch() == (comparison == "==");
+        if (comparison == "==")
+            return expression.match(folded).hasMatch();
         return holds(folded.compare(wanted) <=> 0, comparison);
     };
 }
@@ -187,7 +184,10 @@ private:
             return range();
         requireKept(name);
         const auto sign = word(comparisons.pattern());
-        return conditionFor(name, test(sign));
+        if (sign != "!=")
+            return conditionFor(name, test(sign));
+        // Of several types or tags none may be equal.
+        return std::not_fn(conditionFor(name, test("==")));
     }
 
     Condition range()
