@@ -70,6 +70,14 @@ WebPanelWindow::WebPanelWindow(
     m_answerTime.setSingleShot(true);
     connect(&m_answerTime, &QTimer::timeout, this, [this] { letPageCopy(false); });
     connect(page, &QWebEnginePage::windowCloseRequested, this, &QWidget::close);
+    // The button that would ask the plugin to close it has gone, and nothing is left to be read.
+    connect(page, &QWebEnginePage::renderProcessTerminated, this, [this] {
+        if (m_isClosable)
+            return;
+        m_isClosable = true;
+        setWindowFlag(Qt::WindowCloseButtonHint);
+        show();
+    });
     page->action(QWebEnginePage::Back)->setShortcuts(QKeySequence::Back);
     page->action(QWebEnginePage::Forward)->setShortcuts(QKeySequence::Forward);
     addActions({ page->action(QWebEnginePage::Back), page->action(QWebEnginePage::Forward) });

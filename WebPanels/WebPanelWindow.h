@@ -21,7 +21,7 @@ private:
     /// elsewhere.
     void letPageCopy(bool isAllowed);
 
-    const bool m_isClosable;
+    bool m_isClosable;
     std::function<void()> m_closed;
     /// Runs while the page may still be at work on the user's last click or key.
     QTimer m_answerTime;

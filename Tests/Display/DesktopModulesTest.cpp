@@ -596,6 +596,14 @@ private Q_SLOTS:
         QTRY_COMPARE(m_sandbox.result(isShown), "true");
         m_sandbox.run("app.webview.closeAll()");
         QTRY_COMPARE(m_sandbox.result(isShown), "false");
+
+        m_sandbox.run("page = app.webview.open { title = 'Fixed', closable = false }");
+        QTRY_COMPARE(m_sandbox.result("return app.window.close('Fixed')"), "true");
+        m_sandbox.run("app.thread.sleep(300) page:loadURL('chrome://crash')");
+        QCOMPARE(m_sandbox.result("return (select(2, page:eval('1'))).message"),
+            "\"The web page has crashed\"");
+        QTRY_COMPARE(m_sandbox.result("return app.window.close('Fixed')"), "true");
+        QTRY_COMPARE(m_sandbox.result(isShown), "false");
     }
 
     void elementsOfAnEditor()
