@@ -40,6 +40,7 @@ function app.window.list(options) end
 ---@return app.window.Window? window
 function app.window.focused() end
 
+---GNOME keeps windows on the screen. There one that doesn't fit in at the new place ends as near to it as it can, and one that fills the screen doesn't move: `setFrame` also makes it smaller.
 ---@param window app.window.Designator
 ---@param x number
 ---@param y number
