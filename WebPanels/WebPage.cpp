@@ -22,14 +22,15 @@ constexpr auto longestPause = std::chrono::seconds(60);
 /// What is no page, such as "mailto:", or no place at all may never start to load.
 constexpr auto longestStart = std::chrono::seconds(10);
 const auto uncaught = QStringLiteral("Uncaught ");
-/// A form that names no server would leave an empty page, and the plugin couldn't read it any more.
+/// A form that names no server would leave an empty page, and one in a file would load it anew. The
+/// plugin couldn't read any more what was written there.
 const auto stayWithForms = QStringLiteral(R"(
     addEventListener('submit', event => {
         // The button may have a say of its own, such as "Cancel" in a dialog.
         const wanted = name =>
             event.submitter?.getAttribute('form' + name) ?? event.target.getAttribute(name);
-        if (document.baseURI.startsWith('about:') && !/^dialog$/i.test(wanted('method'))
-            && !/^\s*\w+:/.test(wanted('action')))
+        const leads = document.baseURI.startsWith('about:') ? /^\s*\w+:/ : /^\s*[^\s#]/;
+        if (!/^dialog$/i.test(wanted('method')) && !leads.test(wanted('action') ?? ''))
             event.preventDefault();
     });)");
 /// The engine offers it only to pages that have an address.
@@ -180,6 +181,8 @@ void WebPage::loadEnded()
         return;
     }
     if (!m_html || !isEmptyPage(url())) {
+        if (url().isLocalFile())
+            runJavaScript(stayWithForms, QWebEngineScript::ApplicationWorld);
         endLoad();
         return;
     }

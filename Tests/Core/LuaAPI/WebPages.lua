@@ -82,6 +82,21 @@ return page:eval([[(() => {
 })()]])
 --> "[true,true,false,false]"
 
+---- in a file, too, they leave only for what they name
+local file = app.file.temp { suffix = ".html", dir = "/tmp" }
+app.file.write(file, "<form><button></button></form>")
+app.file.chmod(file, "644")
+page:loadURL("file://" .. file)
+return { page:eval([[(() => {
+    const answers = []
+    addEventListener("submit", event => answers.push(event.defaultPrevented))
+    const form = document.forms[0]
+    form.elements[0].click()
+    for (form.action of ["#", "next.html"]) form.elements[0].click()
+    return answers
+})()]]), app.file.delete(file) }
+--> ["[true,true,false]",true]
+
 ---- texts can offer a copy, and not unasked
 page:loadHTML("<script>navigator.clipboard.writeText('x').catch(error => document.title = error.name)</script>")
 return page:eval("document.title")
