@@ -60,6 +60,8 @@ void WebPanelProgram::handle(const Value& message)
         panel->second.page->showText(text);
     else if (kind == WebPanelMessage::evaluate)
         evaluate(number, message);
+    else if (kind == WebPanelMessage::leave)
+        panel->second.window->leaveToUser();
     else if (kind == WebPanelMessage::close)
         close(number);
 }

@@ -12,6 +12,7 @@
 #include <QScreen>
 #include <QWebEnginePage>
 #include <QWebEngineSettings>
+#include <QWindow>
 
 namespace {
 
@@ -71,18 +72,26 @@ WebPanelWindow::WebPanelWindow(
     connect(&m_answerTime, &QTimer::timeout, this, [this] { letPageCopy(false); });
     connect(page, &QWebEnginePage::windowCloseRequested, this, &QWidget::close);
     // The button that would ask the plugin to close it has gone, and nothing is left to be read.
-    connect(page, &QWebEnginePage::renderProcessTerminated, this, [this] {
-        if (m_isClosable)
-            return;
-        m_isClosable = true;
-        setWindowFlag(Qt::WindowCloseButtonHint);
-        show();
-    });
+    connect(page, &QWebEnginePage::renderProcessTerminated, this, &WebPanelWindow::letUserClose);
     page->action(QWebEnginePage::Back)->setShortcuts(QKeySequence::Back);
     page->action(QWebEnginePage::Forward)->setShortcuts(QKeySequence::Forward);
     addActions({ page->action(QWebEnginePage::Back), page->action(QWebEnginePage::Forward) });
     // The engine's part of the window keeps clicks and keys to itself.
     QCoreApplication::instance()->installEventFilter(this);
+}
+
+void WebPanelWindow::leaveToUser()
+{
+    letUserClose();
+    if (!m_isUsed)
+        close();
+}
+
+void WebPanelWindow::letUserClose()
+{
+    m_isClosable = true;
+    // The widget's own flags would take it from the screen.
+    windowHandle()->setFlag(Qt::WindowCloseButtonHint);
 }
 
 void WebPanelWindow::closeEvent(QCloseEvent* event)
@@ -100,6 +109,7 @@ bool WebPanelWindow::eventFilter(QObject* receiver, QEvent* event)
         || type == QEvent::KeyPress || type == QEvent::TouchEnd;
     const auto* widget = isAct ? qobject_cast<QWidget*>(receiver) : nullptr;
     if (widget && widget->window() == this) {
+        m_isUsed = true;
         if (!m_answerTime.isActive())
             letPageCopy(true);
         m_answerTime.start(longestAnswer);

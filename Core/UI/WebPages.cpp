@@ -159,6 +159,14 @@ void WebPages::closeAll(const QStringList& ids)
     });
 }
 
+void WebPages::leaveToUser(const QString& id)
+{
+    MainQueue::post([this, id] {
+        if (const auto window = m_windows.find(id); window != m_windows.end())
+            window->second->panel->leaveToUser();
+    });
+}
+
 std::optional<QString> WebPages::waitForEvent(const QString& id)
 {
     const Answer<std::optional<QString>> answer;

@@ -21,6 +21,9 @@ public:
     void close(const QString& id);
     /// Passes over those that have closed before.
     void closeAll(const QStringList& ids);
+    /// For a plugin that can't go on: closes it unless the user has clicked or typed there. Then it
+    /// stays until they close it.
+    void leaveToUser(const QString& id);
     /// Waits until the window has closed: "onClose" unless one of these two did it. Never on the
     /// main thread.
     std::optional<QString> waitForEvent(const QString& id);

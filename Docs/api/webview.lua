@@ -36,7 +36,7 @@ function app.webview.open(opts) end
 ---@return true isDone
 function app.webview.closeAll() end
 
----An open window. It closes when the menu function that has opened it fails, and when the plugin is unloaded. Its functions fail once it is closed.
+---An open window. It closes when the plugin is unloaded, and when the menu function that has opened it fails. But one in which the person has clicked or typed stays open then, until they close it, also with `closable = false`. Its functions fail once it is closed.
 ---@class app.webview.Page
 local WebView = {}
 

@@ -171,6 +171,30 @@ private Q_SLOTS:
         m_sandbox.run("page:close()");
     }
 
+    void aFailureLeavesUsedPagesToTheirUser()
+    {
+        if (!QFile::exists(Bundle::main().helperPrograms() + "/web-panels"))
+            QSKIP("This build has no web engine");
+        m_sandbox.run(R"lua(
+            unused = app.webview.open { title = "Unused", closable = false }
+            used = app.webview.open { title = "Used", closable = false,
+                html = "<body onclick='answer = 1'>" .. ("line<br>"):rep(99) }
+            local screen = app.screen.mainScreen()
+            repeat
+                app.mouse.click(screen.width / 2, screen.height / 2)
+                app.thread.sleep(50)
+            until used:eval("window.answer")
+        )lua");
+        m_sandbox.api().closeAllProgresses();
+        const auto isOpen = [&](const QString& page) {
+            return m_sandbox.result("return " + page + ":eval('1')") == "\"1\"";
+        };
+        QTRY_VERIFY(!isOpen("unused"));
+        QVERIFY(isOpen("used"));
+        QCOMPARE(m_sandbox.result("return app.window.close('Used')"), "true");
+        QTRY_VERIFY(!isOpen("used"));
+    }
+
     void anEditorMayAskBeforeItEnds()
     {
         QProcess editor;

@@ -78,7 +78,7 @@ LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto id = WebPages::shared().open(readOptions(options, api.pluginId()), api.pluginId());
     const auto handle
         = openWebViews().add({ api.number(), id, api.queue() }, std::make_shared<OpenWebView>(id));
-    api.addRunEnding([plugin = api.number(), id] { openWebViews().stop(plugin, id); });
+    api.addRunEnding([id] { WebPages::shared().leaveToUser(id); });
     followUntilClosed(api, id, PluginCallback(options, "onClose", logTag));
     return handle;
 }

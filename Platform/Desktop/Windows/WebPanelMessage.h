@@ -21,6 +21,7 @@ inline const QString load = QStringLiteral("load");
 inline const QString show = QStringLiteral("show");
 inline const QString evaluate = QStringLiteral("evaluate");
 inline const QString close = QStringLiteral("close");
+inline const QString leave = QStringLiteral("leave");
 
 // From them.
 inline const QString opened = QStringLiteral("opened");

@@ -211,6 +211,7 @@ public:
     {
         m_program->evaluate(m_number, script, std::move(done));
     }
+    void leaveToUser() override { m_program->send(WebPanelMessage::leave, m_number); }
 
 private:
     const std::shared_ptr<Program> m_program;

@@ -48,6 +48,8 @@ public:
         virtual void show(const QString& html) = 0;
         /// After the load that is under way. Calls back once, at the latest when the panel closes.
         virtual void evaluate(const QString& script, Done done) = 0;
+        /// Closes it, or leaves that to its user when they have used it.
+        virtual void leaveToUser() = 0;
     };
 
     /// Throws when there is no program for it.
