@@ -79,7 +79,7 @@ private Q_SLOTS:
         QCOMPARE(log.contains("'Item'"), shortcut.contains("⌥"));
         if (!alternate)
             return;
-        QCOMPARE(alternate->title, "以管理员身份 Item");
+        QCOMPARE(alternate->title, "Item（以管理员身份）");
         QCOMPARE(alternate->keyEquivalent, entry.keyEquivalent);
         QCOMPARE(alternate->modifiers,
             quint64(KeyCodes::Option) | (shortcut.isEmpty() ? 0 : entry.modifiers));
@@ -100,7 +100,7 @@ private Q_SLOTS:
         auto script = item("Run", ActionType::script);
         script.sortOrder = 1;
         MenuManager::shared().save(script);
-        const QStringList expected { "Folders [Home]", "Run", "以管理员身份 Run", "-" };
+        const QStringList expected { "Folders [Home]", "Run", "Run（以管理员身份）", "-" };
         QTRY_COMPARE(titles(controller.currentMenu()), expected + fixed);
 
         const auto statements = m_statements.count();
@@ -138,7 +138,7 @@ private Q_SLOTS:
         const auto shown = titles(controller.currentMenu());
         PluginTitleLocalizer::shared().setPluginTitles({});
         QCOMPARE(waiting, plugins);
-        QCOMPARE(shown.first(3), QStringList({ "own 0", "以管理员身份 own 0", "own 1" }));
+        QCOMPARE(shown.first(3), QStringList({ "own 0", "own 0（以管理员身份）", "own 1" }));
 
         // Hung ones are waited for once, all together.
         const Answer<bool> isOver;
