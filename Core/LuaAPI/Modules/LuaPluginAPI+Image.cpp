@@ -33,7 +33,7 @@ LuaResult save(const QImage& picture, const QString& path, const QString& format
         return LuaResult::failure(message);
     };
     if (picture.isNull())
-        return failed("Failed to create bitmap representation");
+        return failed("Failed to create bitmap representation, try another size");
     const auto encoded = PictureEncoder::encode(picture, format);
     if (encoded.isEmpty())
         return failed("Failed to create image data for format: " + format);

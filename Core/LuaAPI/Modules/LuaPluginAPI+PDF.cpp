@@ -203,7 +203,8 @@ LuaResult toImages(LuaPluginAPI&, const LuaArguments& arguments)
         const auto number = QString::number(page);
         const auto picture = pictures.page(page, dotsPerInch);
         if (picture.isNull())
-            return LuaResult::failure("Failed to create graphics context for page " + number);
+            return LuaResult::failure(
+                "Failed to create graphics context for page " + number + ", try another dpi");
         const auto bytes = PictureEncoder::encode(picture, encoderFor(format));
         if (bytes.isEmpty())
             return LuaResult::failure("Failed to encode image for page " + number);

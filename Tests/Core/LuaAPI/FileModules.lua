@@ -430,7 +430,7 @@ result[#result + 1] = p.toImages(path, folder .. "out", { format = "JPG", dpi = 
 result[#result + 1] = app.file.list(folder .. "out")
 result[#result + 1] = p.toImages(pdf("b.pdf", {}), folder .. "out")
 return result
---> ["Failed to create graphics context for page 1","Failed to create graphics context for page 1","Failed to create graphics context for page 1","Failed to create graphics context for page 1","Failed to create graphics context for page 1",true,["a_page1.JPG"],true]
+--> ["Failed to create graphics context for page 1, try another dpi","Failed to create graphics context for page 1, try another dpi","Failed to create graphics context for page 1, try another dpi","Failed to create graphics context for page 1, try another dpi","Failed to create graphics context for page 1, try another dpi",true,["a_page1.JPG"],true]
 
 ---- pages by number
 local p, path = app.pdf, pdf("a.pdf", { "one", "two" })
