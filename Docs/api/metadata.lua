@@ -51,6 +51,12 @@ function app.metadata.get(path, attributes) end
 ---app.metadata.search('kMDItemContentTypeTree == "public.image"', folder) --> {}
 ---app.metadata.search("kMDItemFSContentChangeDate >= $time.today", folder, 5)
 ---```
+---A backslash makes `*`, quotation marks and itself ordinary characters. Names from elsewhere need it:
+---```lua
+---app.file.write(folder .. "/5* Hotel.txt", "Rome")
+---local name = ("5* Hotel.txt"):gsub('[\\"*]', "\\%0")
+---app.metadata.search('kMDItemFSName == "' .. name .. '"', folder)[1].name --> "5* Hotel.txt"
+---```
 ---@param query string
 ---@param scope? string a folder, `"kMDQueryScopeHome"` (unless given) or `"kMDQueryScopeComputer"`
 ---@param limit? integer **the search ends at so many files: 100 unless given, one at least**
