@@ -65,12 +65,12 @@ void moveHere(SQLite::Database& database)
     }
 }
 
-/// Items lead to folders and applications that lie elsewhere here.
+/// Items lead to folders, applications and interpreters that lie elsewhere here.
 void leadHere(SQLite::Database& database, const QStringList& places)
 {
     for (auto& item :
         Sql::records<MenuItem>(SQLite::Statement(database, "SELECT * FROM menu_items"))) {
-        for (auto* path : { &item.targetPath, &item.actionTarget }) {
+        for (auto* path : { &item.targetPath, &item.actionTarget, &item.scriptType }) {
             const auto old = path->value_or(QString());
             const auto moved = movedHere(old, places);
             if (moved == old)

@@ -424,6 +424,7 @@ return Tool
         own = MenuManager::shared().save(own);
         MenuItem work("Work", ActionType::openFolder);
         work.targetPath = "~/Downloads/Work";
+        work.scriptType = "/home/anna/python/bin/python3";
         MenuManager::shared().save(work);
         MenuItem paint("Paint", ActionType::openWith);
         paint.actionTarget = "/home/anna/Downloads/Paint.AppImage";
@@ -463,7 +464,7 @@ return Tool
         };
         auto restored = itemsByTarget();
         QVERIFY(restored.contains("~/下载") && restored.contains("~/下载/Music"));
-        QVERIFY(restored.contains("~/下载/Work"));
+        QCOMPARE(restored["~/下载/Work"].scriptType, bob + "/python/bin/python3");
         QCOMPARE(restored["~/下载/Music"].parentMenuId, restored["~/下载"].id);
         QCOMPARE(restored["/media/bob/Stick"].actionTarget, bob + "/下载/Paint.AppImage");
         // An open menu of before runs nothing.
