@@ -19,6 +19,7 @@
 #include <fcntl.h>
 #include <limits>
 #include <memory>
+#include <QFileInfo>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <vector>
@@ -439,6 +440,12 @@ CopiedItems TreeCopy::run(const QString& source, const QString& destination, Own
         incomplete.remove();
         if (RunningCopies::areStopped())
             Log::warning("[Files] Stopped and removed the copy of ", source, " to ", destination);
+        // Such as a download that has just got its final name. People look for the folder.
+        const auto error = errorAs<FileError>(std::current_exception());
+        if (owner == Owner::Kept && error && error->code() == FileError::NoSuchFileForReading
+            && error->path != source)
+            throw FileError::fromSystem(
+                Access::Writing, EINPROGRESS, QFileInfo(error->path).path());
         throw;
     }
 }

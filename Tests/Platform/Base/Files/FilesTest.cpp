@@ -21,6 +21,7 @@
 
 #include <array>
 #include <atomic>
+#include <cerrno>
 #include <csignal>
 #include <cstddef>
 #include <fcntl.h>
@@ -637,6 +638,30 @@ private Q_SLOTS:
         });
         QCOMPARE(leftOut.size(), 2U);
         QCOMPARE(Files::list(disk.filePath("copy")).size(), 1);
+    }
+
+    void aMoveSaysThatItsFolderWasChanged()
+    {
+        const QTemporaryDir disk;
+        const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
+        const auto folder = disk.filePath("folder");
+        Files::makeFolder(folder);
+        for (const auto* name : { "/a.part", "/b.part" })
+            Files::createFile(folder + name, "text");
+        const auto endDownloads = [&](qint64) {
+            for (const auto& name : Files::list(folder).filter(".part"))
+                Files::move(folder + '/' + name, folder + '/' + name.chopped(5));
+            return true;
+        };
+        try {
+            Files::move(folder, otherDisk.filePath("folder"), endDownloads);
+            QFAIL("It was moved.");
+        } catch (const FileError& error) {
+            QCOMPARE(error.systemError, EINPROGRESS);
+            QCOMPARE(error.path, folder);
+        }
+        QCOMPARE(Files::list(folder), QStringList({ "a", "b" }));
+        QCOMPARE(Files::list(otherDisk.path()), QStringList());
     }
 
     void aCopyThatCantReadItsItemsCanBeCancelled()
