@@ -9,6 +9,7 @@
 #include "Platform/Base/Files/JoinedPath.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RegularFile.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Values/Utf8.h"
 
 #include <algorithm>
@@ -28,10 +29,21 @@
 
 namespace {
 
+/// Whoever has typed the password or chosen the file reads these, so they are in their language.
+QString reasonText(const char* reason)
+{
+    if (qstrcmp(reason, "Passphrase required for this entry") == 0)
+        return localized("这个压缩包需要密码。");
+    if (qstrcmp(reason, "Incorrect passphrase") == 0)
+        return localized("压缩包的密码不正确。");
+    if (qstrcmp(reason, "Unrecognized archive format") == 0)
+        return localized("这个文件不是压缩包，或者已损坏。");
+    return QString::fromUtf8(reason ? reason : "Unknown error");
+}
+
 [[noreturn]] void fail(archive* archive)
 {
-    const char* reason = archive_error_string(archive);
-    throw ArchiveError(QString::fromUtf8(reason ? reason : "Unknown error"));
+    throw ArchiveError(reasonText(archive_error_string(archive)));
 }
 
 /// A warning, such as one about a name in another encoding, is no failure.

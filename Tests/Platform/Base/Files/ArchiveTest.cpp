@@ -225,15 +225,19 @@ private Q_SLOTS:
         Files::replaceContents(source, contents);
         Files::makeFolder(target);
         Files::replaceContents(target + "/file", "old");
-        const auto check = [&](const QString& archive, const QString& password) {
-            QVERIFY(!failureOf([&] { Archive::extract(archive, target, password); }).isEmpty());
+        const auto check = [&](const QString& archive, const QString& password,
+                               const QString& expected = {}) {
+            const auto reason = failureOf([&] { Archive::extract(archive, target, password); });
+            QVERIFY(!reason.isEmpty());
+            if (!expected.isEmpty())
+                QCOMPARE(reason, expected);
             QCOMPARE(Files::contents(target + "/file"), "old");
             QCOMPARE(Files::list(target), QStringList("file"));
         };
 
         Archive::create(archive, source, "secret");
-        check(archive, "wrong");
-        check(archive, {});
+        check(archive, "wrong", "压缩包的密码不正确。");
+        check(archive, {}, "这个压缩包需要密码。");
         for (const auto* name : { "a.zip", "a.tar.gz", "a.tar.bz2", "a.tar", "a.7z" }) {
             const auto whole = container.path(name);
             Archive::create(whole, source);
@@ -242,7 +246,7 @@ private Q_SLOTS:
             check(whole, {});
         }
         Files::replaceContents(archive, "no archive");
-        check(archive, {});
+        check(archive, {}, "这个文件不是压缩包，或者已损坏。");
         QVERIFY(!failureOf([&] { Archive::list(archive); }).isEmpty());
     }
 
