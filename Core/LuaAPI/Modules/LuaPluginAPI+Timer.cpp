@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/UI/WebPages.h"
 
 #include <cmath>
 
@@ -16,6 +17,7 @@ struct PluginTimer {
     double seconds;
     bool repeats;
     Clock::time_point start = Clock::now();
+    bool hasFailed = false;
     DisposeBag plan {};
 };
 
@@ -36,18 +38,31 @@ HandleRegistry<PluginTimer>& timers()
     return *registry;
 }
 
+/// Timers ask the plugin's pages what people write there, and these would take it for stored. One
+/// that fails again and again tells them once.
+void tellWhoeverWrites(LuaPluginAPI& api, const LuaError& error, bool isRepeated)
+{
+    const bool isEnding = api.engine().isAskedToEnd();
+    if (!isRepeated && !isEnding && WebPages::shared().isAnyOpen(api.pluginId()))
+        api.showFailure(error);
+}
+
 /// On the plugin's queue. A timer that was stopped meanwhile does nothing.
-void fire(qint64 plugin, const QString& id)
+void fire(const std::weak_ptr<LuaPluginAPI>& weak, qint64 plugin, const QString& id)
 {
     const auto timer = timers().find(plugin, id);
     if (!timer)
         return;
     try {
         timer->callback.call();
+        timer->hasFailed = false;
     } catch (const LuaError& error) {
         Log::error(logTag,
             timer->repeats ? " Repeating callback error for " : " Callback error for ", id, ": ",
             error);
+        const bool isRepeated = std::exchange(timer->hasFailed, true);
+        if (const auto api = weak.lock())
+            tellWhoeverWrites(*api, error, isRepeated);
     }
     if (!timer->repeats)
         timers().take(plugin, id);
@@ -78,7 +93,9 @@ LuaHandler create(const Kind& kind)
         const auto timer
             = std::shared_ptr<PluginTimer>(new PluginTimer { callback, seconds, kind.repeats });
         // The task holds no queue, which would then keep itself alive.
-        const auto task = [plugin = address.plugin, id = address.id] { fire(plugin, id); };
+        const auto task = [weak = api.weak_from_this(), plugin = address.plugin, id = address.id] {
+            fire(weak, plugin, id);
+        };
         const auto plan
             = kind.repeats ? api.queue()->repeat(delay, task) : api.queue()->postAfter(delay, task);
         plan.disposedBy(timer->plan);

@@ -9,6 +9,7 @@
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
+#include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <atomic>
@@ -107,6 +108,18 @@ private Q_SLOTS:
             m_sandbox->result("return (select(2, page:eval('for (;;);')).message)").contains(end));
         m_sandbox->run("page:close()");
         QTRY_COMPARE(m_sandbox->result("return closed"), "1");
+    }
+
+    void whoWritesInAPageHearsOfAFailure()
+    {
+        ScriptedAlerts alerts;
+        alerts.answerNext("好");
+        m_sandbox->run(
+            "calls = 0"
+            " app.timer.start(0.1, function() calls = calls + 1 error('Disk full', 0) end)");
+        QTRY_VERIFY(m_sandbox->run("return calls").integer() > 3);
+        QCOMPARE(alerts.asked().size(), 1);
+        QCOMPARE(alerts.asked().last().detail, "Disk full");
     }
 
     /// What was written there would be lost.
