@@ -8,6 +8,7 @@
 #include "Platform/Base/Files/StandardFolders.h"
 
 #include <cerrno>
+#include <functional>
 #include <QDateTime>
 #include <QFileInfo>
 #include <sys/stat.h>
@@ -102,6 +103,23 @@ QByteArray infoOf(const QString& oldPlace)
         + "\nDeletionDate=" + QDateTime::currentDateTime().toString(Qt::ISODate).toLatin1() + '\n';
 }
 
+/// The number behind the last of those that are taken, when these have no gap. Thousands of files
+/// may have one name, such as "Thumbs.db", so not every number is looked at.
+int freeNumber(const std::function<bool(int number)>& isTaken)
+{
+    int taken = 0;
+    int free = 1;
+    while (isTaken(free)) {
+        taken = free;
+        free *= 2;
+    }
+    while (free - taken > 1) {
+        const int middle = taken + (free - taken) / 2;
+        (isTaken(middle) ? taken : free) = middle;
+    }
+    return free;
+}
+
 /// The info file reserves the name; of a failed move nothing stays.
 QString moveInto(const TrashFolder& trash, const QString& path, const QByteArray& info)
 {
@@ -109,11 +127,15 @@ QString moveInto(const TrashFolder& trash, const QString& path, const QByteArray
     Files::makeFolder(files, 0700);
     Files::makeFolder(trash.path + "/info", 0700);
     const auto name = QFileInfo(path).fileName();
-    for (int number = 1;; ++number) {
+    const auto infoFileOf
+        = [&](const QString& newName) { return trash.path + "/info/" + newName + ".trashinfo"; };
+    const auto isTaken = [&](int number) {
         const auto newName = numberedName(name, number);
-        const auto infoFile = trash.path + "/info/" + newName + ".trashinfo";
-        if (Files::isTaken(files + newName) || Files::isTaken(infoFile))
-            continue;
+        return Files::isTaken(files + newName) || Files::isTaken(infoFileOf(newName));
+    };
+    while (true) {
+        const auto newName = numberedName(name, freeNumber(isTaken));
+        const auto infoFile = infoFileOf(newName);
         try {
             Files::createFile(infoFile, info, 0600);
         } catch (const FileError& error) {

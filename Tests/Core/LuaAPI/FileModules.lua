@@ -223,6 +223,18 @@ return { first:match("[^/]+$"), second:match("[^/]+$"), f.read(second), f.readli
     nothing == nil, info:match("Path=(.-)\n"):sub(-12), #f.list(folder), trash {} == nil, trash { folder .. "none" } == nil }
 --> ["a%20b.txt","a%20b 2.txt","a%20b.txt","none",2,true,true,"/a%2520b.txt",0,true,true]
 
+---- many of one name in the trash
+local f, names = app.file, {}
+for number = 1, 12 do
+    f.write(folder .. "Thumbs.db", tostring(number))
+    local path = app.trash.moveToTrash(folder .. "Thumbs.db")
+    names[number] = path:match("[^/]+$") .. ": " .. f.read(path)
+    -- Some have been taken back.
+    if number == 8 then f.delete(path) f.delete((path:gsub("/files/(.*)$", "/info/%1.trashinfo"))) end
+end
+return { names[1], names[2], names[3], names[8], names[9], names[12] }
+--> ["Thumbs.db: 1","Thumbs 2.db: 2","Thumbs 3.db: 3","Thumbs 8.db: 8","Thumbs 8.db: 9","Thumbs 11.db: 12"]
+
 ---- a folder takes what lies in it into the trash
 local f = app.file
 f.mkdir(folder .. "box")
