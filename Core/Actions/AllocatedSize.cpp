@@ -25,8 +25,8 @@ struct Sum {
             try {
                 add(folder + name);
             } catch (const FileError& error) {
-                // What has gone since it was listed is nobody's loss.
-                if (error.systemError != ENOENT)
+                // What has gone since its folder was listed is nobody's loss.
+                if (error.systemError != ENOENT || folder.isEmpty())
                     unreadable.append(folder + name);
             }
         }

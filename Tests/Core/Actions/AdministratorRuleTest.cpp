@@ -145,6 +145,11 @@ private Q_SLOTS:
             const auto text = actions.alerts.asked().last().detail;
             QCOMPARE(text.endsWith("没有计入：\n" + closed), !selected.endsWith("/b"));
         }
+        // Somebody else has deleted it, and the window still shows it.
+        const auto gone = actions.path("gone");
+        actions.alerts.answerNext("好");
+        QVERIFY(actions.run(item, { gone }));
+        QVERIFY(actions.alerts.asked().last().detail.endsWith("没有计入：\n" + gone));
         QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
 
