@@ -1,5 +1,6 @@
 #include "Platform/Desktop/Look/DesktopColorScheme.h"
 
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Base/Session/BusService.h"
@@ -130,8 +131,8 @@ void storeTheme(ColorScheme scheme)
         return;
     const auto theme = themeInScheme(*name, scheme);
     if (!theme)
-        throw AppError(
-            "DesktopColorScheme", 1, "The theme “" + *name + "” has only one of both forms");
+        throw AppError("DesktopColorScheme", 1,
+            localized("主题「%@」没有深色和浅色两种样式。请先选择另一个主题。", *name));
     command << *theme;
     constexpr auto limit = 5.0;
     runProcessSync("/usr/bin/" + command.takeFirst(), command, {}, {}, limit);

@@ -3,11 +3,13 @@
 #include "Platform/Desktop/Input/IBusStart.h"
 #include "Platform/Desktop/Input/WordListPlace.h"
 #include "Platform/Desktop/Look/Appearance.h"
+#include "Platform/Desktop/Look/DesktopColorScheme.h"
 #include "Platform/Desktop/Look/DesktopScale.h"
 #include "Platform/Desktop/Look/DesktopTheme.h"
 #include "Platform/Desktop/Look/ScaleChanges.h"
 #include "Platform/Desktop/Panel/PanelWatcher.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/SessionBus.h"
 
@@ -211,6 +213,10 @@ private Q_SLOTS:
         QCOMPARE(themeInScheme("Hall", ColorScheme::Dark), "Hall-dark");
         QCOMPARE(themeInScheme("Hall", ColorScheme::Light), "Hall");
         QCOMPARE(themeInScheme("Cellar", ColorScheme::Light), std::nullopt);
+        qputenv("XDG_CURRENT_DESKTOP", "XFCE");
+        QCOMPARE(failureOf([] { DesktopColorScheme::store(ColorScheme::Light); }),
+            "主题「Cellar」没有深色和浅色两种样式。请先选择另一个主题。");
+        qunsetenv("XDG_CURRENT_DESKTOP");
     }
 
     void returnPressesTheDefaultButton()
