@@ -112,9 +112,15 @@ Value FileMetadata::contentType() const { return type().identifier(); }
 
 Value FileMetadata::contentTypeTree() const { return type().tree(); }
 
-Value FileMetadata::size() const { return attributes().size; }
+Value FileMetadata::size() const { return sizeOfFile(attributes().size); }
 
-Value FileMetadata::physicalSize() const { return attributes().allocatedSize; }
+Value FileMetadata::physicalSize() const { return sizeOfFile(attributes().allocatedSize); }
+
+/// A folder has none: what it takes itself would make the largest look small in searches.
+Value FileMetadata::sizeOfFile(qint64 bytes) const
+{
+    return attributes().type == FileAttributes::Type::Folder ? Value() : Value(bytes);
+}
 
 Value FileMetadata::created() const
 {

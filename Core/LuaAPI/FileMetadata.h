@@ -42,6 +42,7 @@ private:
     Value contentTypeTree() const;
     Value size() const;
     Value physicalSize() const;
+    Value sizeOfFile(qint64 bytes) const;
     Value created() const;
     Value modified() const;
     Value owner() const;

@@ -12,8 +12,8 @@ app.metadata = {}
 ---@field kMDItemKind? string such as `"JPEG image"`, in the person's language
 ---@field kMDItemContentType? string such as `"public.jpeg"`, for `app.uti`
 ---@field kMDItemContentTypeTree? string[] that type and all that it belongs to, such as `"public.image"`
----@field kMDItemFSSize? integer in bytes
----@field kMDItemPhysicalSize? integer bytes that it takes on the disk
+---@field kMDItemFSSize? integer in bytes; `nil` for a folder
+---@field kMDItemPhysicalSize? integer bytes that it takes on the disk; `nil` for a folder
 ---@field kMDItemFSCreationDate? number seconds since 1970, for `app.date`
 ---@field kMDItemContentCreationDate? number the same
 ---@field kMDItemFSContentChangeDate? number

@@ -513,7 +513,7 @@ app.xattr.setTags(folder .. "b.md", { "red", "blue" })
 for _, query in ipairs { 'kMDItemDisplayName == "*.md"', 'kMDItemDisplayName == "*.md"c', 'kMDItemFSName=="resume*"cd && kMDItemFSSize > 1000',
     "kMDItemFSName == 'one'w", "kMDItemFSName == 'on'w", 'kMDItemFSName == "*\\**"', 'kMDItemContentTypeTree == "public.image"',
     'kMDItemUserTags == "blue"', 'kMDItemUserTags != "blue" && kMDItemContentTypeTree != "public.image"', 'kMDItemUserTags != "*" && kMDItemContentType != "public.folder" && kMDItemFSSize <= 4',
-    '(kMDItemFSSize == 4 || kMDItemFSSize == 2000) && kMDItemFSName != "b*"', "InRange(kMDItemFSSize, 3, 5)",
+    '(kMDItemFSSize == 4 || kMDItemFSSize == 2000) && kMDItemFSName != "b*"', "InRange(kMDItemFSSize, 3, 5)", "kMDItemFSSize < 10000",
     "kMDItemFSContentChangeDate >= $time.today(-1) && kMDItemFSSize == 4", "kMDItemFSContentChangeDate < $time.iso(2020-01-01T00:00:00Z)",
     "kMDItemFSContentChangeDate > $time.now(60)", "kMDItemDisplayName ==", "kMDItemTextContent == 'x'", "kMDItemFSSize > 1 &&",
     "(kMDItemFSSize > 1", "kMDItemFSSize > 1 x", "kMDItemFSName == 'x", "kMDItemFSSize > $time.never", "", ("("):rep(100000) } do
@@ -526,4 +526,4 @@ end
 result[#result + 1] = #m.search("kMDItemFSSize >= 0", folder, 2) + #m.search("kMDItemFSSize >= 0", folder, 0)
 result[#result + 1] = #m.search("kMDItemFSSize >= 0", folder .. "none")
 return result
---> ["b.md","C.MD b.md","Résumé one.txt","Résumé one.txt","","d*.png","d*.png","b.md","C.MD Résumé one.txt sub","C.MD d*.png","Résumé one.txt","b.md","b.md","","","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery",3,0]
+--> ["b.md","C.MD b.md","Résumé one.txt","Résumé one.txt","","d*.png","d*.png","b.md","C.MD Résumé one.txt sub","C.MD d*.png","Résumé one.txt","b.md","C.MD Résumé one.txt b.md d*.png","b.md","","","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery",3,0]
