@@ -29,14 +29,14 @@ template <class Work> auto logged(const char* complaint, Work work)
     }
 }
 
-/// Reads an archive. The library's words don't tell which of many is the damaged one.
+/// Reads an archive. A failure also tells which of many is the damaged one.
 template <class Work> auto readFrom(const QString& archive, const char* complaint, Work work)
 {
     return logged(complaint, [&] {
         try {
             return work();
         } catch (const ArchiveError& error) {
-            throw ArchiveError(error.text() + ": " + archive);
+            throw ArchiveError(archive + ": " + error.text());
         }
     });
 }

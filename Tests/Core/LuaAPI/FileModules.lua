@@ -296,7 +296,7 @@ result[7] = a.list(folder .. "file") == nil
 result[8] = why(a.extract(folder .. "empty.zip", folder .. "file")):match("^Failed to create destination directory: ")
 result[9] = f.attributes(folder .. "a.7z") == nil
 return result
---> ["Password protection is not supported for this archive format","Archive file not found: none","Archive file not found: none","Source path not found: none","Unknown error: empty.zip",true,true,"Failed to create destination directory: ",true]
+--> ["Password protection is not supported for this archive format","Archive file not found: none","Archive file not found: none","Source path not found: none","empty.zip: Unknown error",true,true,"Failed to create destination directory: ",true]
 
 ---- a password and a link to a folder
 local f, a = app.file, app.archive
