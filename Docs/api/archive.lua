@@ -4,7 +4,7 @@
 ---
 ---The archive's ending names its kind: `.zip`, `.tar`, `.tar.gz`, `.tgz`, `.tar.bz2`, `.tbz2` or `.7z`. Any other counts as a zip; for `.tar.xz` and the like there is the command `tar`, in `app.shell.execute`. A path with `~` isn't expanded.
 ---
----Windows writes names into zips in the encoding of its language. They are read as Chinese when the program speaks Chinese, else as Western European.
+---Windows writes names into zips in the encoding of its language. They are read as Chinese when the program speaks Chinese, else as Western European. Files beyond 2 GB it packs in a way that fails here: for these there is the command `unzip`.
 ---
 ---**Packing and unpacking fail after 5 minutes**, `list` after 30 seconds. A zip of some gigabytes is ready by then, a `.7z` of one may not be: for more there are the commands `zip` and `tar`, in `app.shell.start`.
 ---@class app.archive
