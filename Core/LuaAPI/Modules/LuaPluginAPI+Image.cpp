@@ -2,6 +2,7 @@
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/OtherCase.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Images/PictureDrawing.h"
 #include "Platform/Images/PictureEncoder.h"
@@ -55,9 +56,8 @@ void requireOtherTarget(const QString& source, const QString& target)
         return;
     if (const int count = PictureFile::pageCount(source); count > 1) {
         throw AppError("Image", 2,
-            QStringLiteral("Of its %1 pages or frames only the first would be left in “%2”. Choose "
-                           "another target")
-                .arg(QString::number(count), QFileInfo(source).fileName()));
+            localized("「%@」有 %@ 页或帧，其中只有第一个会留下。请选择另一个目标。",
+                QFileInfo(source).fileName(), QString::number(count)));
     }
 }
 

@@ -3,6 +3,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/JoinedPath.h"
 #include "Platform/Base/Files/RegularFile.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Digits.h"
 #include "Platform/Images/PdfBuilder.h"
@@ -35,7 +36,8 @@ PdfDocument load(const QString& path)
         Log::debug("[PDF] ", path, ": ", error);
         const bool isLocked = error.code() == lockedPdf;
         throw AppError("Pdf", 1,
-            (isLocked ? "The PDF asks for a password: " : "Failed to parse PDF: ") + path);
+            isLocked ? localized("「%@」有密码保护，无法使用。", QFileInfo(path).fileName())
+                     : "Failed to parse PDF: " + path);
     }
 }
 

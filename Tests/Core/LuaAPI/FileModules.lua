@@ -357,6 +357,15 @@ return { p.info(path), plain, none, p.getText(path), p.getText(path, "3"), p.get
     (select(2, p.info(folder .. "none")).message:sub(1, 21)) }
 --> [{"author":"中","keywords":["a","b"],"pageCount":3,"title":"Titel"},{"pageCount":0},"","one\nthree","three",true,"Page 4 out of range (1-3)","Failed to parse PDF: c.pdf","Failed to read file: "]
 
+---- a locked PDF
+local path = pdf("a.pdf", { "one" })
+local key = ("k"):rep(32)
+local encryption = ("/Encrypt << /Filter /Standard /V 1 /R 2 /P -4 /O (%s) /U (%s) >> /ID [(i) (i)] /Root"):format(key, key)
+local text = app.file.read(path):gsub("/Root", encryption)
+app.file.write(path, text)
+return select(2, app.pdf.getText(path)).message
+--> "「a.pdf」有密码保护，无法使用。"
+
 ---- words that go on in the next line
 return app.pdf.getText(pdf("a.pdf", { { content = "BT /F 10 Tf 14 TL 20 80 Td (to manip-) Tj T* (ulate all) Tj ET" } }))
 --> "to manip-\nulate all"

@@ -54,8 +54,9 @@ for _, name in ipairs({ "one.gif", "TWO.gif", "TWO.gif" }) do result[#result + 1
 for _, done in ipairs({ app.image.resize(path, path, 5, 5), app.image.convert(path, path), app.image.thumbnail(path, path, 1),
     app.image.flip(path, path, "vertical"), (app.image.composite(path, folder .. "a.png", path)),
     (app.image.composite(folder .. "a.png", path, path)) }) do result[#result + 1] = done end
+result[#result + 1] = select(2, app.image.flip(path, path, "vertical")).message
 return result
---> [true,true,true,false,false,false,false,false,false]
+--> [true,true,true,false,false,false,false,false,false,"「two.gif」有 2 页或帧，其中只有第一个会留下。请选择另一个目标。"]
 
 ---- the small preview isn't the raw photo
 app.image.convert(folder .. "a.png", folder .. "preview.tif")
