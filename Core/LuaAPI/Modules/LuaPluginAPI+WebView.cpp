@@ -64,7 +64,11 @@ void followUntilClosed(LuaPluginAPI& api, const QString& id, const PluginCallbac
     GlobalQueue::post([api = api.shared_from_this(), id, onClose] {
         WebPages::shared().waitForEvent(id);
         openWebViews().take(api->number(), id);
-        onClose.post({ id });
+        // It may store what was written there.
+        onClose.post({ id }, [api](const LuaError& error) {
+            if (!api->engine().isAskedToEnd())
+                api->showFailure(error);
+        });
     });
 }
 

@@ -120,6 +120,13 @@ private Q_SLOTS:
         QTRY_VERIFY(m_sandbox->run("return calls").integer() > 3);
         QCOMPARE(alerts.asked().size(), 1);
         QCOMPARE(alerts.asked().last().detail, "Disk full");
+
+        // What a timer has read may be stored only now.
+        alerts.answerNext("好");
+        m_sandbox->run(
+            "app.timer.stopAll()"
+            " app.webview.open { onClose = function() error('No folder', 0) end }:close()");
+        QTRY_COMPARE(alerts.asked().last().detail, "No folder");
     }
 
     /// What was written there would be lost.
