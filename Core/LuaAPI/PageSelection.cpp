@@ -42,7 +42,9 @@ QList<int> pagesOf(const QString& part, int pageCount)
 
 PageSelection::PageSelection(const QString& text, int pageCount)
 {
-    for (const auto& part : text.split(',', Qt::SkipEmptyParts)) {
+    // Input methods for Chinese write "1，3－5", and people there also "1、3".
+    const auto plain = text.normalized(QString::NormalizationForm_KC).replace(u'、', u',');
+    for (const auto& part : plain.split(',', Qt::SkipEmptyParts)) {
         const auto pages = pagesOf(withoutBlanks(part), pageCount);
         if (!pages.isEmpty())
             m_groups.append(pages);
