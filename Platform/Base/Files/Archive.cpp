@@ -32,13 +32,17 @@ namespace {
 /// Whoever has typed the password or chosen the file reads these, so they are in their language.
 QString reasonText(const char* reason)
 {
-    if (qstrcmp(reason, "Passphrase required for this entry") == 0)
+    // For a .7z that has been cut off the library has no words.
+    const auto text = QString::fromUtf8(reason ? reason : "Truncated");
+    if (text == "Passphrase required for this entry")
         return localized("这个压缩包需要密码。");
-    if (qstrcmp(reason, "Incorrect passphrase") == 0)
+    if (text == "Incorrect passphrase")
         return localized("压缩包的密码不正确。");
-    if (qstrcmp(reason, "Unrecognized archive format") == 0)
-        return localized("这个文件不是压缩包，或者已损坏。");
-    return QString::fromUtf8(reason ? reason : "Unknown error");
+    if (text.endsWith("encrypted, but currently not supported"))
+        return localized("这种压缩包有密码时无法读取。");
+    const bool isDamaged = text == "Unrecognized archive format" || text.contains("bad CRC")
+        || text.startsWith("truncated", Qt::CaseInsensitive);
+    return isDamaged ? localized("这个文件不是压缩包，或者已损坏。") : text;
 }
 
 [[noreturn]] void fail(archive* archive)

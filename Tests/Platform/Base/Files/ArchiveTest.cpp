@@ -243,10 +243,17 @@ private Q_SLOTS:
             Archive::create(whole, source);
             const auto bytes = Files::contents(whole);
             Files::replaceContents(whole, bytes.left(bytes.size() / 2));
-            check(whole, {});
+            check(whole, {}, "这个文件不是压缩包，或者已损坏。");
         }
         Files::replaceContents(archive, "no archive");
         check(archive, {}, "这个文件不是压缩包，或者已损坏。");
+        const auto locked = container.path("locked.7z");
+        Files::replaceContents(locked,
+            QByteArray::fromBase64(
+                "N3q8ryccAAT2k9JjEAAAAAAAAABaAAAAAAAAAA2HFnAT3BhL6UdJj3KBW0BwMYouAQQG"
+                "AAEJEAAHCwEAAiQG8QcBElMPo8aWGA1ZWfOJSp4Rrc8BOwEAAQAMAQEACAoBgxbcjAAA"
+                "BQEZAwAAABEFAHgAAAAUCgEAfyspLSaY3QEVBgEAIICkgQAA"));
+        check(locked, "k", "这种压缩包有密码时无法读取。");
         QVERIFY(!failureOf([&] { Archive::list(archive); }).isEmpty());
     }
 
