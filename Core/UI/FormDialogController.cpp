@@ -263,8 +263,6 @@ void FormDialogController::close()
         m_panel->reject();
 }
 
-bool FormDialogController::hasInput() const { return isAnyFieldFilledIn(*m_panel); }
-
 bool FormDialogController::isFilledIn(const QWidget* window)
 {
     return dynamic_cast<const Panel*>(window) && window->isVisible() && isAnyFieldFilledIn(*window);

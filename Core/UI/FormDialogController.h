@@ -38,8 +38,6 @@ public:
     /// Cancels an open form.
     void close();
 
-    /// Has the user entered something? Also once it is closed.
-    bool hasInput() const;
     /// Is this the window of an open form in which the user has entered something?
     static bool isFilledIn(const QWidget* window);
     static bool isAnyFilledIn();

@@ -67,11 +67,11 @@ void RemoteForms::open(const QString& formId, FormDialogController& form,
     const auto end = [this, formId] { MainQueue::post([this, formId] { endForm(formId); }); };
     form.showNonBlocking(
         std::move(onLoad),
-        [this, formId, &form, end](const Value::Dictionary& values) {
+        [this, formId, end](const Value::Dictionary& values) {
             Log::info("[MainAppService] onSubmit fired, values keys: ", keysOf(values));
             enqueueEvent(formId, { "onSubmit", withTextKeysOnly(values) });
             // Its owner may not get to store what was entered, and ends it otherwise.
-            if (m_owners.value(formId).isEmpty() || !form.hasInput())
+            if (m_owners.value(formId).isEmpty())
                 end();
         },
         [this, formId, end] {

@@ -167,7 +167,6 @@ private Q_SLOTS:
     void aFormComesBackWhenItsInputWasNotStored()
     {
         ScriptedAlerts alerts;
-        alerts.answerNext("好");
         PluginSandbox sandbox;
         sandbox.run(R"lua(
             events = ""
@@ -177,21 +176,28 @@ private Q_SLOTS:
                 onLoad = function(form) note("load") form:setFieldValue("name", "a") end,
                 onSubmit = function(values)
                     note(" " .. values.name)
-                    if values.name == "ab" then error("Disk full", 0) end
+                    if #values.name < 3 then error("Disk full", 0) end
                 end }
         )lua");
         const auto name = [] { return openDialog("Marks")->findChild<QLineEdit*>(); };
         QTRY_COMPARE(name()->text(), "a");
+        // Also before anything is entered, since that may be what is missing.
+        for (const QString letter : { "", "b" }) {
+            const auto expected = name()->text() + letter;
+            const auto told = alerts.asked().size();
+            alerts.answerNext("好");
+            name()->end(false);
+            QTest::keyClicks(name(), letter);
+            QVERIFY(press(*openDialog("Marks"), "确定"));
+            QTRY_COMPARE(alerts.asked().size(), told + 1);
+            QCOMPARE(alerts.asked().last().detail, "Disk full");
+            QTRY_VERIFY(openDialog("Marks"));
+            QCOMPARE(name()->text(), expected);
+        }
         name()->end(false);
-        QTest::keyClicks(name(), "b");
-        QVERIFY(press(*openDialog("Marks"), "确定"));
-        QTRY_VERIFY(!alerts.asked().isEmpty());
-        QCOMPARE(alerts.asked().last().detail, "Disk full");
-        QTRY_VERIFY(openDialog("Marks"));
-        QCOMPARE(name()->text(), "ab");
         QTest::keyClicks(name(), "c");
         QVERIFY(press(*openDialog("Marks"), "确定"));
-        QTRY_COMPARE(sandbox.run("return events").text().value(), "load ab abc");
+        QTRY_COMPARE(sandbox.run("return events").text().value(), "load a ab abc");
         QVERIFY(!openDialog("Marks"));
     }
 
