@@ -44,6 +44,21 @@ QList<Pasteboard::Content> fileContents(const QByteArray& operation, const QStri
         { "x-special/gnome-copied-files", pasted }, { "x-special/mate-copied-files", pasted } };
 }
 
+/// What is moved when these are pasted.
+QStringList cutFiles(const QList<Pasteboard::Content>& contents)
+{
+    QStringList paths;
+    for (const auto& content : contents) {
+        if (!content.type.startsWith("x-special/") || !content.data.startsWith("cut\n"))
+            continue;
+        for (const auto& line : content.data.split('\n').sliced(1)) {
+            if (const auto path = FileAddress::localPath(QString::fromUtf8(line.trimmed())))
+                paths.append(*path);
+        }
+    }
+    return paths;
+}
+
 std::optional<QString> encodedPictureType(const QStringList& offered)
 {
     // Exact, and quickly read.
@@ -175,17 +190,13 @@ public:
 
     void setText(const QString& text) override { clipboard()->setText(text); }
 
-    void setContents(const QList<Content>& contents) override
-    {
-        // All kinds in one go: a second call would replace the first.
-        offer(new QMimeData, contents);
-    }
+    void setContents(const QList<Content>& contents) override { offer({ contents, {} }); }
 
     void setCutFiles(const QStringList& paths) override
     {
         auto contents = fileContents("cut", paths);
         contents.append(Content { "application/x-kde-cutselection", "1" });
-        offer(new CutFiles(paths), contents);
+        setContents(contents);
     }
 
     bool isOurs() const override { return clipboard()->ownsClipboard(); }
@@ -232,21 +243,22 @@ public:
             clipboard()->clear();
             return;
         }
-        auto* data = new QMimeData;
-        for (const auto& content : snapshot.contents)
-            data->setData(content.type, content.data);
-        if (snapshot.image)
-            data->setImageData(*snapshot.image);
-        clipboard()->setMimeData(data);
+        offer(snapshot);
     }
 
 private:
     static QClipboard* clipboard() { return QGuiApplication::clipboard(); }
 
-    static void offer(QMimeData* data, const QList<Content>& contents)
+    /// All kinds in one go: a second call would replace the first.
+    static void offer(const Snapshot& snapshot)
     {
-        for (const auto& content : contents)
+        // Also those that the file manager has cut, when we put them back for the user.
+        const auto paths = cutFiles(snapshot.contents);
+        auto* data = paths.isEmpty() ? new QMimeData : new CutFiles(paths);
+        for (const auto& content : snapshot.contents)
             data->setData(content.type, content.data);
+        if (snapshot.image)
+            data->setImageData(*snapshot.image);
         clipboard()->setMimeData(data);
     }
 

@@ -152,6 +152,19 @@ private Q_SLOTS:
         QCOMPARE(snapshot->contents.first().type, "text/plain");
     }
 
+    /// The file manager that moves them can't clear the clipboard any more.
+    void givesBackCutFilesUntilTheyArePasted()
+    {
+        const auto path = m_folder.filePath("cut");
+        Files::createFile(path, "text", 0644);
+        auto& pasteboard = Pasteboard::shared();
+        pasteboard.setCutFiles({ path });
+        pasteboard.restore(pasteboard.snapshot().value());
+        QVERIFY(pasteboard.data("x-special/gnome-copied-files"));
+        Files::remove(path);
+        QTRY_VERIFY(!pasteboard.isOurs());
+    }
+
     void leadsToThunarsOwnMenu_data()
     {
         QTest::addColumn<bool>("withSelection");
