@@ -224,13 +224,15 @@ QStringList UniformType::parents() const
     QStringList parents;
     if (const auto group = groups.value(mimeType().section('/', 0, 0)); !group.isEmpty())
         parents.append(group);
-    const auto type = QMimeDatabase().mimeTypeForName(mimeType());
-    const bool isArchive = type.genericIconName() == "package-x-generic";
-    if (isArchive)
+    const auto isArchive
+        = [](const QMimeType& type) { return type.genericIconName() == "package-x-generic"; };
+    const QMimeDatabase types;
+    const auto type = types.mimeTypeForName(mimeType());
+    if (isArchive(type))
         parents.append("public.archive");
     for (const auto& mimeType : type.parentMimeTypes()) {
-        // Presentations and books are stored as zip, but nobody unpacks them.
-        if (!isArchive && mimeType == "application/zip")
+        // Presentations and books are stored as zip or rar, but nobody unpacks them.
+        if (!isArchive(type) && isArchive(types.mimeTypeForName(mimeType)))
             continue;
         if (const auto parent = ofMimeType(mimeType))
             parents.append(parent->identifier());

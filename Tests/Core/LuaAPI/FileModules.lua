@@ -342,7 +342,9 @@ for extension, group in pairs { mkv = "public.movie", webm = "public.movie", ogg
     avif = "public.image", cr2 = "public.image", ["tar.xz"] = "public.archive", zst = "public.archive" } do
     if not u.conforms(u.fromExtension(extension), group) then result[#result + 1] = extension end
 end
-if u.conforms(u.fromExtension("odp"), "public.archive") then result[#result + 1] = "odp" end
+for _, extension in ipairs { "odp", "cbr", "svgz" } do
+    if u.conforms(u.fromExtension(extension), "public.archive") then result[#result + 1] = extension end
+end
 app.file.write(folder .. "film.mkv", "")
 return { result, #app.metadata.search("kMDItemContentTypeTree == 'public.movie'", folder) }
 --> [{},1]
