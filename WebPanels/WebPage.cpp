@@ -11,6 +11,7 @@
 #include <QAuthenticator>
 #include <QCoreApplication>
 #include <QWebEngineDownloadRequest>
+#include <QWebEngineHistory>
 #include <QWebEngineNewWindowRequest>
 #include <QWebEngineProfile>
 #include <QWebEngineScript>
@@ -136,6 +137,7 @@ void WebPage::loadAddress(const QUrl& url)
     // The user may go back to the text that was there before.
     if (isEmptyPage(url))
         m_html.reset();
+    m_isTextNew = false;
     begin(url);
 }
 
@@ -143,6 +145,7 @@ void WebPage::showText(const QString& html)
 {
     // setHtml would refuse more than two megabytes of escaped text without a word.
     m_html = html;
+    m_isTextNew = true;
     begin(QUrl("about:blank"));
 }
 
@@ -186,6 +189,9 @@ void WebPage::loadEnded()
         endLoad();
         return;
     }
+    // Who went back to an address before it and came again would find nothing of what they wrote.
+    if (std::exchange(m_isTextNew, false))
+        history()->clear();
     runJavaScript(offerClipboard);
     // Also after the user has loaded the page anew. The mark is out of the page's own sight.
     const auto text = Json::text(Value::List { *m_html });

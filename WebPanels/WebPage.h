@@ -58,6 +58,7 @@ private:
     QTimer m_patience;
     /// Shown in place of the empty page.
     std::optional<QString> m_html;
+    bool m_isTextNew = false;
     /// What the engine has been asked for and does. It takes one load at a time, or the end of the
     /// one before would count as that of the next.
     enum class Load { None, Requested, Started } m_load = Load::None;

@@ -97,6 +97,15 @@ return { page:eval([[(() => {
 })()]]), app.file.delete(file) }
 --> ["[true,true,false]",true]
 
+---- nobody goes back from a text, and loses what they wrote there
+local file = app.file.temp { suffix = ".html", dir = "/tmp" }
+app.file.chmod(file, "644")
+page:loadURL("file://" .. file)
+page:eval("1")
+page:loadHTML("<input>")
+return { page:eval("history.length"), app.file.delete(file) }
+--> ["1",true]
+
 ---- texts can offer a copy, and not unasked
 page:loadHTML("<script>navigator.clipboard.writeText('x').catch(error => document.title = error.name)</script>")
 return page:eval("document.title")
