@@ -8,13 +8,15 @@
 
 namespace {
 
-LuaResult parsed(const QString& text)
+/// A failure names the file that the text comes from, if any.
+LuaResult parsed(const QString& text, const QString& path = {})
 {
     try {
         return Json::parse(text);
     } catch (const std::exception& error) {
         Log::error("[LuaPluginAPI] Failed to parse JSON: ", error);
-        return LuaResult::failure("Failed to parse JSON: " + errorText(error));
+        return LuaResult::failure(
+            "Failed to parse JSON: " + (path.isEmpty() ? path : path + ": ") + errorText(error));
     }
 }
 
@@ -59,7 +61,7 @@ LuaResult readFile(LuaPluginAPI&, const LuaArguments& arguments)
     } catch (const FileError& error) {
         Log::error("[LuaPluginAPI] Failed to read file ", path, ": ", error);
     }
-    return text ? parsed(*text) : LuaResult::failure("Failed to read file: " + path);
+    return text ? parsed(*text, path) : LuaResult::failure("Failed to read file: " + path);
 }
 
 LuaResult writeFile(LuaPluginAPI&, const LuaArguments& arguments)

@@ -14,8 +14,13 @@ LuaResult parseFile(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [path] = arguments.all<QString>("Missing path argument");
     const auto text = TextFile::readData(path);
-    return text ? LuaResult(XmlTree::parse(*text))
-                : LuaResult::failure("Failed to decode file as UTF-8: " + path);
+    if (!text)
+        return LuaResult::failure("Failed to decode file as UTF-8: " + path);
+    try {
+        return XmlTree::parse(*text);
+    } catch (const AppError& error) {
+        return LuaResult::failure(path + ": " + error.text());
+    }
 }
 
 LuaResult generate(LuaPluginAPI&, const LuaArguments& arguments)

@@ -123,6 +123,15 @@ app.file.write(path, "\239\187\191<a/>")
 return { json, app.xml.parseFile(path).tag }
 --> [[1],"a"]
 
+---- which data file is damaged
+local path, result = folder .. "a", {}
+app.file.write(path, "<a>")
+for index, read in ipairs { app.json.readFile, app.xml.parseFile } do
+    result[index] = select(2, read(path)).message:find(path, 1, true) ~= nil
+end
+return result
+--> [true,true]
+
 ---- nothing is overwritten
 local f, a, b = app.file, folder .. "a", folder .. "b"
 f.write(a, "a")
