@@ -43,7 +43,7 @@ QList<int> pagesOf(const QString& part, int pageCount)
 PageSelection::PageSelection(const QString& text, int pageCount)
 {
     // Input methods for Chinese write "1，3－5", and people there also "1、3".
-    const auto plain = text.normalized(QString::NormalizationForm_KC).replace(u'、', u',');
+    const auto plain = withoutWideCharacters(text).replace(u'、', u',');
     for (const auto& part : plain.split(',', Qt::SkipEmptyParts)) {
         const auto pages = pagesOf(withoutBlanks(part), pageCount);
         if (!pages.isEmpty())

@@ -1,6 +1,7 @@
 #include "Core/UI/FormControls.h"
 
 #include "Core/UI/AccessibleSlider.h"
+#include "Platform/Base/Values/Digits.h"
 #include "Platform/Desktop/Dialogs/ColorPanel.h"
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/ControlShapes.h"
@@ -44,25 +45,20 @@ QString shownNumber(double number)
 /// and "0.125" can only be fractions.
 QString withoutGroups(const QString& number, const QLocale& locale)
 {
-    const auto separator = "[\\s" + QRegularExpression::escape(locale.groupSeparator()) + ']';
+    const auto separator = "[\\h" + QRegularExpression::escape(locale.groupSeparator()) + ']';
     const QRegularExpression groups(
         "^[+-]?[1-9]\\d{0,2}(?:" + separator + "\\d{2,3})*" + separator + "\\d{3}(?!\\d)");
     const auto grouped = groups.match(number).captured();
     return QString(grouped).remove(QRegularExpression(separator)) + number.mid(grouped.size());
 }
 
-/// Input methods for Chinese also write digits and signs that are as wide as a character.
-QString withoutWideDigits(const QString& text)
-{
-    return text.normalized(QString::NormalizationForm_KC).trimmed();
-}
-
 std::optional<double> writtenNumber(const QString& text)
 {
+    const auto plain = withoutWideCharacters(text).trimmed();
     for (auto locale : { QLocale(), QLocale::c() }) {
         locale.setNumberOptions(QLocale::RejectGroupSeparator);
         auto isNumber = false;
-        const auto number = locale.toDouble(withoutGroups(withoutWideDigits(text), locale), &isNumber);
+        const auto number = locale.toDouble(withoutGroups(plain, locale), &isNumber);
         if (isNumber && std::isfinite(number))
             return number;
     }
@@ -73,7 +69,7 @@ std::optional<double> writtenNumber(const QString& text)
 /// before month and day.
 std::optional<QDate> writtenDate(const QString& typed)
 {
-    const auto text = withoutWideDigits(typed);
+    const auto text = withoutWideCharacters(typed).trimmed();
     if (const auto date = QDate::fromString(text, "yyyyMMdd"); date.isValid())
         return date;
     static const QRegularExpression form(

@@ -17,3 +17,13 @@ inline std::optional<qint64> numberOfDigits(const QString& text, int base = 10)
     const auto result = std::from_chars(first, end, number, base);
     return result.ec == std::errc() && result.ptr == end ? std::optional(number) : std::nullopt;
 }
+
+/// Input methods for Chinese also write digits and signs that are as wide as a character.
+inline QString withoutWideCharacters(QString text)
+{
+    for (auto& character : text) {
+        if (character.decompositionTag() == QChar::Wide)
+            character = character.decomposition().front();
+    }
+    return text;
+}

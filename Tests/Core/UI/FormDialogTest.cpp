@@ -283,6 +283,7 @@ private Q_SLOTS:
         row("de_DE", "number", "1.250.000,50", "1250000.5");
         row("es_ES", "number", "1.250", "1250.0");
         row("fr_FR", "number", "1 250,5", "1250.5");
+        row("de_DE", "number", "1\u00A0250,5", "1250.5");
         row("en_IN", "number", "1,25,000", "125000.0");
         row("de_DE", "number", "12.50", "12.5");
         row("de_DE", "number", "0.125", "0.125");
@@ -290,6 +291,7 @@ private Q_SLOTS:
         row("en_US", "number", "1,250.50", "1250.5");
         row("en_US", "number", "1250,50", "");
         row("en_US", "number", "0,125", "");
+        row("en_US", "number", "10²", "");
         row("zh_CN", "number", "－９０．５", "-90.5");
         row("de_DE", "date", "2026-11-30", R"("2026-11-30")");
         row("de_DE", "date", "20261130", R"("2026-11-30")");
