@@ -56,10 +56,16 @@ void pollFormEvents(const std::shared_ptr<LuaPluginAPI>& api, const QString& for
         if (event.type == "onSubmit") {
             // Both go with the call.
             const auto work = std::make_shared<PluginWork>(api->dialogs());
-            const std::shared_ptr<void> submitted(
-                nullptr, [formId](void*) { RemoteForms::shared().endSubmitted(formId); });
+            const std::shared_ptr<bool> isReopened(
+                new bool(false), [formId](const bool* isReopened) {
+                    if (!*isReopened)
+                        RemoteForms::shared().endSubmitted(formId);
+                    delete isReopened;
+                });
             return callbacks.onSubmit.post({ event.data.value_or(Value::Dictionary()) },
-                [=, work = work, submitted = submitted](const LuaError& error) {
+                [=, work = work](const LuaError& error) {
+                    // It may be submitted again before this call is over.
+                    *isReopened = true;
                     // Before the message, which lies in front of it.
                     RemoteForms::shared().reopen(formId);
                     tellFailure(error);

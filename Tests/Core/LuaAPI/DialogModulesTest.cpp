@@ -184,16 +184,16 @@ private Q_SLOTS:
         // Also before anything is entered, since that may be what is missing.
         for (const QString letter : { "", "b" }) {
             const auto expected = name()->text() + letter;
-            const auto told = alerts.asked().size();
+            // A message that is still open also stands for the next failure.
             alerts.answerNext("好");
             name()->end(false);
             QTest::keyClicks(name(), letter);
             QVERIFY(press(*openDialog("Marks"), "确定"));
-            QTRY_COMPARE(alerts.asked().size(), told + 1);
-            QCOMPARE(alerts.asked().last().detail, "Disk full");
             QTRY_VERIFY(openDialog("Marks"));
             QCOMPARE(name()->text(), expected);
         }
+        QTRY_VERIFY(!alerts.asked().isEmpty());
+        QCOMPARE(alerts.asked().last().detail, "Disk full");
         name()->end(false);
         QTest::keyClicks(name(), "c");
         QVERIFY(press(*openDialog("Marks"), "确定"));
