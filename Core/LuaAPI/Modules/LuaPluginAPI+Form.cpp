@@ -40,6 +40,32 @@ LuaResult waitForValues(const QString& formId)
     }
 }
 
+/// Keeps the form for its return, should the plugin fail to use what was entered.
+class SubmittedForm {
+public:
+    explicit SubmittedForm(const QString& formId)
+        : m_formId(formId)
+    {
+    }
+    Q_DISABLE_COPY_MOVE(SubmittedForm)
+    ~SubmittedForm()
+    {
+        // Once it is back it may be submitted again at any time.
+        if (!m_isBack)
+            RemoteForms::shared().endSubmitted(m_formId);
+    }
+
+    void bringBack()
+    {
+        m_isBack = true;
+        RemoteForms::shared().reopen(m_formId);
+    }
+
+private:
+    const QString m_formId;
+    bool m_isBack = false;
+};
+
 /// Hands what happens on the form to the plugin's functions, until it has ended.
 void pollFormEvents(const std::shared_ptr<LuaPluginAPI>& api, const QString& formId,
     const Value& handle, const FormCallbacks& callbacks)
@@ -56,18 +82,11 @@ void pollFormEvents(const std::shared_ptr<LuaPluginAPI>& api, const QString& for
         if (event.type == "onSubmit") {
             // Both go with the call.
             const auto work = std::make_shared<PluginWork>(api->dialogs());
-            const std::shared_ptr<bool> isReopened(
-                new bool(false), [formId](const bool* isReopened) {
-                    if (!*isReopened)
-                        RemoteForms::shared().endSubmitted(formId);
-                    delete isReopened;
-                });
+            const auto submitted = std::make_shared<SubmittedForm>(formId);
             return callbacks.onSubmit.post({ event.data.value_or(Value::Dictionary()) },
                 [=, work = work](const LuaError& error) {
-                    // It may be submitted again before this call is over.
-                    *isReopened = true;
                     // Before the message, which lies in front of it.
-                    RemoteForms::shared().reopen(formId);
+                    submitted->bringBack();
                     tellFailure(error);
                     GlobalQueue::post([=] { pollFormEvents(api, formId, handle, callbacks); });
                 });
