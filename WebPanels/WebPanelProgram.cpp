@@ -54,6 +54,8 @@ void WebPanelProgram::handle(const Value& message)
     if (panel == m_panels.end())
         return;
     const auto text = message[WebPanelMessage::text].text().value_or(QString());
+    if (kind == WebPanelMessage::load || kind == WebPanelMessage::show)
+        panel->second.window->setCrashed(false);
     if (kind == WebPanelMessage::load)
         panel->second.page->loadAddress(QUrl(text, QUrl::StrictMode));
     else if (kind == WebPanelMessage::show)

@@ -72,7 +72,7 @@ WebPanelWindow::WebPanelWindow(
     connect(&m_answerTime, &QTimer::timeout, this, [this] { letPageCopy(false); });
     connect(page, &QWebEnginePage::windowCloseRequested, this, &QWidget::close);
     // The button that would ask the plugin to close it has gone, and nothing is left to be read.
-    connect(page, &QWebEnginePage::renderProcessTerminated, this, &WebPanelWindow::letUserClose);
+    connect(page, &QWebEnginePage::renderProcessTerminated, this, [this] { setCrashed(true); });
     page->action(QWebEnginePage::Back)->setShortcuts(QKeySequence::Back);
     page->action(QWebEnginePage::Forward)->setShortcuts(QKeySequence::Forward);
     addActions({ page->action(QWebEnginePage::Back), page->action(QWebEnginePage::Forward) });
@@ -82,24 +82,30 @@ WebPanelWindow::WebPanelWindow(
 
 void WebPanelWindow::leaveToUser()
 {
-    letUserClose();
+    m_isClosable = true;
+    showCloseButton();
     if (!m_isUsed)
         close();
 }
 
-void WebPanelWindow::letUserClose()
+void WebPanelWindow::setCrashed(bool hasCrashed)
 {
-    m_isClosable = true;
+    if (std::exchange(m_hasCrashed, hasCrashed) != hasCrashed)
+        showCloseButton();
+}
+
+void WebPanelWindow::showCloseButton()
+{
     // The widget's own flags would take it from the screen.
-    windowHandle()->setFlag(Qt::WindowCloseButtonHint);
+    windowHandle()->setFlag(Qt::WindowCloseButtonHint, canUserClose());
 }
 
 void WebPanelWindow::closeEvent(QCloseEvent* event)
 {
     // The keyboard asks for it also where there is no button.
-    if (m_isClosable)
+    if (canUserClose())
         m_closed();
-    event->setAccepted(m_isClosable);
+    event->setAccepted(canUserClose());
 }
 
 bool WebPanelWindow::eventFilter(QObject* receiver, QEvent* event)

@@ -15,18 +15,22 @@ public:
     /// Closes, unless the user has clicked or typed in it: what they have written may be nowhere
     /// else.
     void leaveToUser();
+    /// The user can close it then, until the plugin loads another page.
+    void setCrashed(bool hasCrashed);
 
 protected:
     void closeEvent(QCloseEvent* event) override;
     bool eventFilter(QObject* receiver, QEvent* event) override;
 
 private:
-    void letUserClose();
+    bool canUserClose() const { return m_isClosable || m_hasCrashed; }
+    void showCloseButton();
     /// For buttons that copy. At other times a page could replace what the user has copied
     /// elsewhere.
     void letPageCopy(bool isAllowed);
 
     bool m_isClosable;
+    bool m_hasCrashed = false;
     bool m_isUsed = false;
     std::function<void()> m_closed;
     /// Runs while the page may still be at work on the user's last click or key.

@@ -626,6 +626,10 @@ private Q_SLOTS:
         m_sandbox.run("app.thread.sleep(300) page:loadURL('chrome://crash')");
         QCOMPARE(m_sandbox.result("return (select(2, page:eval('1'))).message"),
             "\"The web page has crashed\"");
+        m_sandbox.run("page:loadHTML('Anew') page:eval('1') app.window.close('Fixed')");
+        m_sandbox.run("app.thread.sleep(300) page:loadURL('chrome://crash')");
+        QCOMPARE(m_sandbox.result("return (select(2, page:eval('1'))).message"),
+            "\"The web page has crashed\"");
         QTRY_COMPARE(m_sandbox.result("return app.window.close('Fixed')"), "true");
         QTRY_COMPARE(m_sandbox.result(isShown), "false");
     }
