@@ -329,9 +329,12 @@ void Files::makeFolder(const QString& path, int mode)
     const int systemError = errno;
     if (isFolder(folder))
         return;
-    // A link may lead to a disk that isn't connected.
-    if (systemError == EEXIST && !exists(folder))
-        fail(Access::Writing, QFileInfo(folder).symLinkTarget(), ENOENT);
+    // A link may lead to a disk that isn't connected. A share may let in only the user who has
+    // connected it, or have lost its server.
+    if (systemError == EEXIST && !exists(folder)) {
+        const int reason = errno;
+        fail(Access::Writing, reason == ENOENT ? QFileInfo(folder).symLinkTarget() : folder, reason);
+    }
     fail(Access::Writing, systemError == EACCES ? parentOf(folder) : path, systemError);
 }
 

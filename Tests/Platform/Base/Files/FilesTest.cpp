@@ -149,6 +149,8 @@ private Q_SLOTS:
             [](const QString& at) { Files::makeFolder(at + "~/Downloads"); });
         row("make a folder behind a dangling link", 4,
             [](const QString& at) { Files::makeFolder(at + "dangling/inner"); });
+        row("make a folder where the system doesn't look", 512,
+            [](const QString& at) { Files::makeFolder(at + "circle"); });
     }
     void refusals()
     {
@@ -159,6 +161,7 @@ private Q_SLOTS:
         Files::replaceContents(at + "other", "other");
         Files::makeFolder(at + "folder/inner");
         QFile::link("nowhere", at + "dangling");
+        QFile::link("circle", at + "circle");
         mkfifo(qPrintable(at + "pipe"), 0600);
         const auto before = Files::list(at);
 
