@@ -827,7 +827,7 @@ private Q_SLOTS:
         auto* second = UserActs::openAlert("Second");
         QTest::qWait(2 * int(Alert::unreadTime.count()));
         QTRY_VERIFY(second->isActiveWindow());
-        QCOMPARE(frontWindow(), second->winId());
+        QTRY_COMPARE(frontWindow(), second->winId());
         UserActs::press(*second, "好");
     }
 
