@@ -962,9 +962,9 @@ private Q_SLOTS:
         QTest::qWait(1500);
         UserActs::openDialog("List")->reject();
         QTRY_VERIFY(PluginWork::exists());
-        OperationTimeout::pluginExecution = limit;
         PluginSettings("test.asking").setValue(true, "mayEnd");
         QCOMPARE(inBackground([&] { return end.wait(); }), "");
+        OperationTimeout::pluginExecution = limit;
     }
 
     void unloadingEndsAMainScriptThatCatchesItsErrors()

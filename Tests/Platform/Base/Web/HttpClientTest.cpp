@@ -6,6 +6,7 @@
 #include "Tests/Support/TestContainer.h"
 
 #include <QDBusConnection>
+#include <QScopeGuard>
 #include <QTemporaryDir>
 #include <QTest>
 
@@ -24,7 +25,7 @@ public:
             "/org/freedesktop/portal/desktop", this, QDBusConnection::ExportScriptableSlots);
         m_bus.registerService("org.freedesktop.portal.Desktop");
     }
-    ~NetworkSettings() override { QDBusConnection::disconnectFromBus("portal"); }
+    void stop() { QDBusConnection::disconnectFromBus("portal"); }
 
     QStringList asked;
 
@@ -211,7 +212,9 @@ private Q_SLOTS:
 
     void goesThroughTheProxyOfTheDesktop()
     {
-        NetworkSettings settings(m_server.url(""));
+        // The thread of the bus may look at it after the end of this case.
+        static NetworkSettings settings(m_server.url(""));
+        const auto stop = qScopeGuard([] { settings.stop(); });
         const Answer<Outcome<HttpResponse>> answer;
         HttpClient::send({ .url = "http://name:word@example.test/page?secret" },
             [answer](const auto& outcome) { answer.give(outcome); });
