@@ -13,6 +13,7 @@
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
+#include <algorithm>
 #include <atomic>
 #include <QRegularExpression>
 
@@ -141,11 +142,13 @@ void LuaPluginAPI::addCleanupHandler(std::function<void()> handler)
     m_cleanupHandlers.push_back(std::move(handler));
 }
 
-void LuaPluginAPI::addRunEnding(std::function<void()> ending)
+void LuaPluginAPI::addRunEnding(std::function<void()> ending, const std::weak_ptr<void>& opened)
 {
     std::scoped_lock lock(m_endingsMutex);
-    if (m_runEndings)
-        m_runEndings->push_back(std::move(ending));
+    if (!m_runEndings)
+        return;
+    m_runEndings->push_back(std::move(ending));
+    m_opened.push_back(opened);
 }
 
 void LuaPluginAPI::runCleanupHandlers()
@@ -172,15 +175,22 @@ void LuaPluginAPI::beginRun()
     m_newestFunctionBeforeRun = m_engine->newestKeptFunction();
     std::scoped_lock lock(m_endingsMutex);
     m_runEndings.emplace();
+    m_opened.clear();
 }
 
 void LuaPluginAPI::endRun()
 {
     std::scoped_lock lock(m_endingsMutex);
-    m_hasRunLeftWork = (m_runEndings && !m_runEndings->empty())
-        || m_engine->newestKeptFunction() > m_newestFunctionBeforeRun
-        || threadScheduler().activeCount() > 0;
     m_runEndings.reset();
+}
+
+bool LuaPluginAPI::hasRunLeftWork()
+{
+    if (m_engine->newestKeptFunction() > m_newestFunctionBeforeRun
+        || threadScheduler().activeCount() > 0)
+        return true;
+    std::scoped_lock lock(m_endingsMutex);
+    return !std::ranges::all_of(m_opened, &std::weak_ptr<void>::expired);
 }
 
 void LuaPluginAPI::closeAllProgresses()

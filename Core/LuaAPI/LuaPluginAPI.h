@@ -105,7 +105,8 @@ public:
     void addCleanupHandler(std::function<void()> handler);
     /// Takes back what the running menu action has just opened or taken, should it fail; called on
     /// any thread. What timers and the like open stays, and so does all that was there before.
-    void addRunEnding(std::function<void()> ending);
+    /// `opened` lives until it ends by itself.
+    void addRunEnding(std::function<void()> ending, const std::weak_ptr<void>& opened = {});
 
     /// May the running function be used? The failure to answer with when not. Asks the user for a
     /// permission that needs it; the queue waits meanwhile.
@@ -147,8 +148,9 @@ public:
     /// Between these two a menu action runs; on the plugin's queue.
     void beginRun();
     void endRun();
-    /// Does something go on that the last menu action has begun, such as a timer or a window?
-    bool hasRunLeftWork() const { return m_hasRunLeftWork; }
+    /// Does something go on that the last menu action has begun, such as a timer or a window? On
+    /// the plugin's queue.
+    bool hasRunLeftWork();
     /// Ends what the failed run has left open.
     void closeAllProgresses();
     /// Was the plugin refused something outside its menu actions, say a shortcut when it was
@@ -208,7 +210,6 @@ private:
     std::atomic<bool> m_wasCutShort = false;
     std::atomic<bool> m_showsFailure = false;
     qint64 m_newestFunctionBeforeRun = 0;
-    std::atomic<bool> m_hasRunLeftWork = false;
 
     std::shared_ptr<ThreadScheduler> m_threadScheduler;
 
@@ -216,6 +217,8 @@ private:
     std::vector<std::function<void()>> m_cleanupHandlers;
     /// Nothing while no menu action runs.
     std::optional<std::vector<std::function<void()>>> m_runEndings;
+    /// By the last menu action.
+    std::vector<std::weak_ptr<void>> m_opened;
     /// The latest first.
     QStringList m_refusals;
     /// Those that no menu action asked for.

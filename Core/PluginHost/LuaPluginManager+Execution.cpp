@@ -58,7 +58,7 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
     const auto shallBeginAnew = [&](const LuaPluginAPI& api) {
         // A question that another function asks would end, and so would a page, with all that has
         // been typed there.
-        return api.lacksWhatIsAllowed() && isOnlyClick(pluginId) && !api.dialogs()->areOpen()
+        return api.lacksWhatIsAllowed() && clickCount(pluginId) == 1 && !api.dialogs()->areOpen()
             && !WebPages::shared().isAnyOpen(pluginId);
     };
     const auto asked = loadedEnvironment();
@@ -81,19 +81,34 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
             throw *interruption;
         throw PluginActionDropped(pluginId);
     }
-    // The user may have been asked meanwhile. What the action has begun would end, so the next
-    // click does it then.
-    if (loaded == environment(pluginId) && !loaded->api().hasRunLeftWork()
-        && shallBeginAnew(loaded->api()))
-        restartPluginAsync(pluginId);
+    // The user may have been asked meanwhile.
+    loaded->api().queue()->post([this, weak = std::weak_ptr(loaded)] { beginAnewWhenDone(weak); });
     return outcome->value();
 }
 
-/// Any other may be running.
-bool LuaPluginManager::isOnlyClick(const QString& pluginId) const
+qsizetype LuaPluginManager::clickCount(const QString& pluginId) const
 {
     std::scoped_lock lock(m_stateLock);
-    return std::ranges::count(m_clicks, pluginId, &std::pair<QString, QString>::first) == 1;
+    return std::ranges::count(m_clicks, pluginId, &std::pair<QString, QString>::first);
+}
+
+void LuaPluginManager::beginAnewWhenDone(const std::weak_ptr<PluginEnvironment>& weak)
+{
+    const auto running = weak.lock();
+    if (!running || !running->api().lacksWhatIsAllowed())
+        return;
+    const auto& id = running->plugin().id;
+    if (running != environment(id))
+        return;
+    // All that would end, such as a timer that the action has begun.
+    const bool isInUse = clickCount(id) > 0 || isAtWork(id) || running->api().dialogs()->areOpen()
+        || WebPages::shared().isAnyOpen(id) || running->api().hasRunLeftWork();
+    if (isInUse) {
+        running->api().queue()->postAfter(
+            std::chrono::seconds(1), [this, weak] { beginAnewWhenDone(weak); });
+    } else {
+        restartPluginAsync(id);
+    }
 }
 
 QSet<QString> LuaPluginManager::preflightConsent(const PluginEnvironment& environment) const

@@ -138,7 +138,9 @@ private:
 
     /// The permissions refused just now. Throws when the plugin has gone meanwhile.
     QSet<QString> preflightConsent(const PluginEnvironment& environment) const;
-    bool isOnlyClick(const QString& pluginId) const;
+    qsizetype clickCount(const QString& pluginId) const;
+    /// For one that has been allowed what it was refused before. On its queue.
+    void beginAnewWhenDone(const std::weak_ptr<PluginEnvironment>& weak);
 
     // Guards one look at the tables and the shortcuts that go with an entry, never Lua or a wait.
     mutable std::mutex m_stateLock;

@@ -54,16 +54,15 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
         config.boolean("indeterminate").value_or(true),
         config.boolean("cancellable").value_or(false));
     const auto end = [plugin = api.number(), id] { closeProgress(plugin, id); };
-    api.addRunEnding(end);
+    const std::shared_ptr<ActiveProgress> progress(new ActiveProgress {
+        { config, "onCancel", logTag }, std::make_shared<PluginWork>(api.dialogs()) });
+    api.addRunEnding(end, progress);
     // Nobody else would close what a timer has opened before it failed.
     api.engine().addUndo(end);
     // A task may fail after it has waited.
     if (const auto task = api.threadScheduler().runningTask())
         task->undos[id] = end;
-    const PluginCallback onCancel(config, "onCancel", logTag);
-    return activeProgresses().add({ api.number(), id, api.queue() },
-        std::make_shared<ActiveProgress>(
-            ActiveProgress { onCancel, std::make_shared<PluginWork>(api.dialogs()) }));
+    return activeProgresses().add({ api.number(), id, api.queue() }, progress);
 }
 
 LuaResult update(LuaPluginAPI& api, const LuaArguments& arguments)

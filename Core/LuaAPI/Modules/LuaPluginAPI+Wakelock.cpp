@@ -60,10 +60,11 @@ LuaResult preventSleep(LuaPluginAPI& api, const LuaArguments& arguments)
             "Failed to create assertion: IOReturn " + QString::number(error.code()));
     }
     const auto address = wakelocks().newAddress(api);
-    auto handle = wakelocks().add(
-        address, std::make_shared<Wakelock>(block, type, reason, QDateTime::currentDateTimeUtc()));
+    const std::shared_ptr<Wakelock> wakelock(
+        new Wakelock { block, type, reason, QDateTime::currentDateTimeUtc() });
+    auto handle = wakelocks().add(address, wakelock);
     Log::debug("[LuaPluginAPI+Wakelock] Created assertion ", address.id, " type=", type);
-    api.addRunEnding([address] { wakelocks().stop(address.plugin, address.id); });
+    api.addRunEnding([address] { wakelocks().stop(address.plugin, address.id); }, wakelock);
     releaseAfter(address, options.number("duration").value_or(0));
     return handle;
 }

@@ -80,9 +80,9 @@ LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
     if (openWebViews().isFull(api))
         return openWebViews().limitFailure();
     const auto id = WebPages::shared().open(readOptions(options, api.pluginId()), api.pluginId());
-    const auto handle
-        = openWebViews().add({ api.number(), id, api.queue() }, std::make_shared<OpenWebView>(id));
-    api.addRunEnding([id] { WebPages::shared().leaveToUser(id); });
+    const auto window = std::make_shared<OpenWebView>(id);
+    const auto handle = openWebViews().add({ api.number(), id, api.queue() }, window);
+    api.addRunEnding([id] { WebPages::shared().leaveToUser(id); }, window);
     followUntilClosed(api, id, PluginCallback(options, "onClose", logTag));
     return handle;
 }

@@ -355,9 +355,9 @@ private Q_SLOTS:
         QTest::addColumn<QString>("notes");
         QTest::newRow("at once") << ""
                                  << "run refused allowed unload run allowed";
-        QTest::newRow("not while it has work left")
+        QTest::newRow("after what it has begun")
             << "app.timer.after(0.5, function() note('later') end)"
-            << "run refused allowed later";
+            << "run refused allowed later unload run allowed";
     }
 
     void beginsAnewWhenAnActionWasAllowedWhatLoadingWasNot()
