@@ -333,7 +333,8 @@ void Files::makeFolder(const QString& path, int mode)
     // connected it, or have lost its server.
     if (systemError == EEXIST && !exists(folder)) {
         const int reason = errno;
-        fail(Access::Writing, reason == ENOENT ? QFileInfo(folder).symLinkTarget() : folder, reason);
+        fail(
+            Access::Writing, reason == ENOENT ? QFileInfo(folder).symLinkTarget() : folder, reason);
     }
     fail(Access::Writing, systemError == EACCES ? parentOf(folder) : path, systemError);
 }
