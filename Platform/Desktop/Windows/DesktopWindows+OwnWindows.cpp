@@ -93,14 +93,23 @@ void bringToFront(const QWindow& window)
     display->request(id, "_NET_WM_STATE", { remove, attention });
 }
 
-/// Puts a window that comes without the keys in front, but for a dialog of ours that has them: a
-/// key would answer that one unseen. One that is only watched has nothing to answer.
+/// The dialog of ours that has the keys, if it isn't this window. One that is only watched has
+/// nothing to answer.
+QWindow* dialogInUse(const QWindow& window)
+{
+    auto* active = QGuiApplication::focusWindow();
+    const bool isInUse = active && active != &window && active->type() == Qt::Dialog
+        && !UserRequest::isWatched(*active);
+    return isInUse ? active : nullptr;
+}
+
+/// Puts a window that comes without the keys in front, but for the dialog in use: a key would
+/// answer that one unseen.
 void bringBehindDialog(QWindow& window)
 {
     bringToFront(window);
-    auto* active = QGuiApplication::focusWindow();
-    if (!active || active == &window || active->type() != Qt::Dialog
-        || UserRequest::isWatched(*active))
+    auto* active = dialogInUse(window);
+    if (!active)
         return;
     active->raise();
     // Its owner comes with it, and may hide the window until somebody looks into the taskbar.
@@ -145,15 +154,20 @@ QList<DesktopWindows::WindowId> turns;
 
 void askForAttention(QWidget& window, int tries = 20)
 {
-    if (isOnGnome())
-        return;
     MainQueue::postAfter(&window, busyWindowManager, [&window, tries] {
+        auto* handle = window.windowHandle();
+        if (!handle)
+            return;
         // Qt doesn't let a window ask that seems to have the keys, or whose owner does, until it
         // hears who has them.
-        const auto* handle = window.windowHandle();
-        if (tries > 0 && handle && handle->isActive())
+        if (tries > 0 && (handle->isActive() || !handle->isExposed()))
             return askForAttention(window, tries - 1);
-        QApplication::alert(&window);
+        // Its own questions lie in front of it.
+        const auto* dialog = dialogInUse(*handle);
+        if (dialog && handle->transientParent() != dialog)
+            WindowPlaces::comeOutFromBehind(*handle, *dialog);
+        if (!isOnGnome())
+            QApplication::alert(&window);
     });
 }
 

@@ -91,3 +91,25 @@ void WindowPlaces::stepAside(QDialog& dialog)
     if (screen.availableGeometry().contains(place))
         dialog.move(place.topLeft());
 }
+
+void WindowPlaces::comeOutFromBehind(QWindow& window, const QWindow& front)
+{
+    const auto hidden = window.frameGeometry();
+    const auto cover = front.frameGeometry();
+    // Less of it than this is easily overlooked.
+    constexpr int edge = 20;
+    if (!cover.adjusted(-edge, -edge, edge, edge).contains(hidden))
+        return;
+    const auto area = front.screen()->availableGeometry();
+    const int below = std::min(cover.bottom(), area.bottom() - hidden.height()) + 1;
+    const int above = std::max(cover.top() - hidden.height(), area.top());
+    const int right = std::min(cover.right(), area.right() - hidden.width()) + 1;
+    const int left = std::max(cover.left() - hidden.width(), area.left());
+    const QPoint places[] = { { hidden.x(), below }, { hidden.x(), above }, { right, hidden.y() },
+        { left, hidden.y() } };
+    const auto hiddenPart = [&](const QPoint& place) {
+        const auto part = cover.intersected({ place, hidden.size() }).size();
+        return part.width() * part.height();
+    };
+    window.setFramePosition(std::ranges::min(places, {}, hiddenPart));
+}

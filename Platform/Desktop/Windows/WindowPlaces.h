@@ -5,6 +5,7 @@
 class QDialog;
 class QScreen;
 class QWidget;
+class QWindow;
 
 /// Where our own windows lie on the screen.
 namespace WindowPlaces {
@@ -20,5 +21,7 @@ void fitOntoScreen(QWidget& window);
 void bringBack(QWidget& window);
 /// Beside an open dialog that it would hide.
 void stepAside(QDialog& dialog);
+/// To where most of it can be seen, if the other one in front hides it.
+void comeOutFromBehind(QWindow& window, const QWindow& front);
 
 }

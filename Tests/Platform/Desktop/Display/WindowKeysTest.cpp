@@ -926,6 +926,21 @@ private Q_SLOTS:
         UserActs::press(*message, "好");
     }
 
+    void aMessageShowsBesideTheBiggerDialogInUse()
+    {
+        QDialog form;
+        form.resize(600, 400);
+        DesktopWindows::activate(form);
+        QTRY_VERIFY(form.isActiveWindow());
+        UserRequest::note(UserRequest::Clock::time_point());
+        Alert { .message = "Failed" }.ask(nullptr);
+        auto* message = UserActs::openAlert("Failed");
+        QTRY_VERIFY(isAskingForAttention(*message));
+        QTRY_VERIFY(!form.frameGeometry().intersects(message->frameGeometry()));
+        QVERIFY(form.isActiveWindow());
+        UserActs::press(*message, "好");
+    }
+
     /// The owner of the question comes in front with it, and may hide all that is smaller.
     void aMessageShowsWhenTheQuestionBeforeItIsAnswered()
     {
