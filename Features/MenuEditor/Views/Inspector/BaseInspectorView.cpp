@@ -66,6 +66,13 @@ public:
     }
 
 protected:
+    /// Without the colour of a field in which one can write.
+    void initStyleOption(QStyleOptionFrame* option) const override
+    {
+        QLineEdit::initStyleOption(option);
+        option->palette.setBrush(QPalette::Base, option->palette.window());
+    }
+
     void mouseReleaseEvent(QMouseEvent* event) override
     {
         QLineEdit::mouseReleaseEvent(event);
