@@ -85,6 +85,10 @@ int sign(const QString& folder, const QString& keyFile)
     const auto copy = signedCopy(folder, copies, keyFile);
     Files::replaceContents(folder + "/plugin.sig", Files::contents(copy + "/plugin.sig"));
     const auto signature = PluginSignatureVerifier::shared().verify(folder);
+    if (!keyFile.isEmpty() && signature.kind == PluginSignatureResult::InvalidSignature) {
+        puts("Signed with another key than this build's, which refuses it.");
+        return 0;
+    }
     puts(qPrintable(signature.description()));
     return signature.isValid() ? 0 : 1;
 }
