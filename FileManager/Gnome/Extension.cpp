@@ -18,7 +18,22 @@ std::string filesName()
     constexpr unsigned names = 4;
     return std::string("TevoltaFiles") + char('A' + s_selectionNumber % names);
 }
+
+/// GTK 4 finds the submenus of a menu by their titles, Nautilus's own among them, and of those with
+/// the same title it would always open the last. So each gets a number that nobody sees.
+std::vector<MenuRow> shownRows(std::vector<MenuRow> rows)
+{
+    unsigned submenus = 0;
+    for (size_t position = 1; position < rows.size(); ++position) {
+        const bool isFirstEntry = rows[position].parent == static_cast<int>(position) - 1;
+        for (auto number = isFirstEntry ? ++submenus : 0; number > 0; number /= 2)
+            rows[position - 1].title += number % 2 ? "\u200B" : "\u200C";
+    }
+    return rows;
+}
 #else
+std::vector<MenuRow> shownRows(std::vector<MenuRow> rows) { return rows; }
+
 std::string filesName() { return "TevoltaFiles"; }
 
 bool isTextInMenusLight()
@@ -73,7 +88,7 @@ struct Host {
 
 GList* itemsFor(const std::shared_ptr<const Clicked>& clicked)
 {
-    return menuItems<Host>(MenuService::menu(clicked->target()), clicked);
+    return menuItems<Host>(shownRows(MenuService::menu(clicked->target())), clicked);
 }
 
 /// The only one, which the file manager makes at its start and keeps.

@@ -179,6 +179,7 @@ private Q_SLOTS:
                 QTest::qWait(2000);
             };
             QVERIFY(runsOn({ m_files, m_files + "/c.txt" }, { "End" }, selectAnother));
+            QVERIFY(opensEachOfTwoSubmenus(accessibleName));
         } else if (program != "thunar") {
             // They get the file from this process, which answers when the menu is open already, and
             // then select it.
@@ -496,6 +497,38 @@ private:
         QFile::remove(program);
         QVERIFY(
             QFile::copy(QCoreApplication::applicationDirPath() + "/trial-application", program));
+    }
+
+    /// GTK 4 tells them apart by their titles.
+    bool opensEachOfTwoSubmenus(const QString& accessibleName)
+    {
+        for (const QString name : { "first", "second" }) {
+            MenuItem submenu("Same", ActionType::submenu);
+            submenu.sortOrder = 1000;
+            submenu = MenuManager::shared().save(submenu);
+            auto entry = m_item;
+            entry.id.reset();
+            entry.title = name;
+            entry.parentMenuId = submenu.id;
+            entry.scriptContent = "echo " + name + " > '" + m_output + "'";
+            MenuManager::shared().save(entry);
+        }
+        // What lies below the pointer would be marked.
+        DesktopUser::xdotool({ "mousemove", "0", "0" });
+        // The menu ends with them and one entry of the file manager.
+        const auto opens = [&](const QString& name, const QStringList& keys) {
+            for (int attempt = 0; attempt < 5; ++attempt) {
+                QFile::remove(m_output);
+                press({ "Menu" });
+                if (DesktopUser::sees(accessibleName, name, 10'000))
+                    press(keys + QStringList { "Return", "Down", "Return" });
+                if (QTest::qWaitFor([&] { return !lines(m_output).isEmpty(); }, 5000))
+                    return lines(m_output) == QStringList(name);
+                press({ "Escape", "Escape" });
+            }
+            return false;
+        };
+        return opens("first", { "Up", "Up", "Up" }) && opens("second", { "Up", "Up" });
     }
 
     void openThunar()
