@@ -403,10 +403,12 @@ QString LuaPluginManager::lossAtEnd(const QString& pluginId, Successor successor
     const auto loaded = environment(pluginId);
     const bool isFormAwaited = loaded
         && std::ranges::any_of(loaded->api().dialogs()->open(), &FormDialogController::isFilledIn);
-    // The others stay open for a new version.
-    if (isFormAwaited
-        || (successor == Successor::None && RemoteForms::shared().isAnyFilledIn(pluginId)))
+    const bool isFilledIn = RemoteForms::shared().isAnyFilledIn(pluginId);
+    if (isFormAwaited || (isFilledIn && successor == Successor::None))
         return localized("在它的表单里填写的内容会丢失。");
+    // The form stays open, but what is entered there goes to the old version.
+    if (isFilledIn)
+        return localized("在它的表单里填写的内容可能不会进入新版本。");
     if (WebPages::shared().isAnyKeptOpen(pluginId))
         return localized("有插件的网页还开着，已经填写的内容会丢失。");
     return isAtWork(pluginId) ? localized("它的工作会停在一半。") : QString();

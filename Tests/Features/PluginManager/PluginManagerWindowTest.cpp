@@ -309,11 +309,13 @@ private Q_SLOTS:
             QTest::keyClicks(UserActs::openDialog(title)->findChild<QLineEdit*>(), "A");
             return true;
         };
-        // A new version takes it over.
+        // It stays open, but the old version stores what is in it.
         inBackground([&] { host.executePlugin(toolId, "show", {}, {}, "user"); });
         QVERIFY(fillIn("Notes"));
         source.set("version", "3.0.0");
-        QVERIFY(choose({ "确定" }));
+        QVERIFY(choose({ "更新", "确定" }));
+        QCOMPARE(alerts.asked().at(alerts.asked().size() - 2).detail,
+            "在它的表单里填写的内容可能不会进入新版本。");
         const auto loss = QString("在它的表单里填写的内容会丢失。");
         alerts.answerNext("取消");
         window.model().toggleEnabledTapped.send(toolId);
