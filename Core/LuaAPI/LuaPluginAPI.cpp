@@ -84,10 +84,15 @@ LuaError LuaPluginAPI::explained(const LuaError& error) const
     return LuaError::executionFailed(error.detail + "\n\n" + textOfMissing(*missing));
 }
 
-std::optional<LuaError> LuaPluginAPI::interruption() const
+bool LuaPluginAPI::isSwitchedOff() const
 {
     const auto plugin = Plugin::installed(pluginId());
-    if (!m_engine->isAskedToEnd() || m_isUninstalled || !plugin || !plugin->enabled)
+    return m_isUninstalled || (plugin && !plugin->enabled);
+}
+
+std::optional<LuaError> LuaPluginAPI::interruption() const
+{
+    if (!m_engine->isAskedToEnd() || isSwitchedOff() || !Plugin::installed(pluginId()))
         return std::nullopt;
     return LuaError::executionFailed(localized("插件在此期间被更新或重新启动，因此操作没有完成。"));
 }

@@ -162,6 +162,8 @@ public:
     /// The user removes the plugin. Its record goes when it has ended.
     void noteUninstallation() { m_isUninstalled = true; }
     bool isUninstalled() const { return m_isUninstalled; }
+    /// Has the user switched the plugin off, or removed it?
+    bool isSwitchedOff() const;
     /// Had the running function more to ask when that happened?
     bool wasCutShort() const { return m_wasCutShort; }
     /// What the user reads when an update or a restore has ended what they had asked for. Nothing

@@ -150,6 +150,8 @@ void ProgressDialogController::leaveToUser()
     if (m_progressIndicator->maximum() == 0)
         m_progressIndicator->setRange(0, 1);
     setMessage(localized("插件已停止。"));
+    if (auto* cancelButton = m_panel->findChild<QPushButton*>())
+        cancelButton->setText(localized("好"));
     m_panel->setClosable(true);
 }
 

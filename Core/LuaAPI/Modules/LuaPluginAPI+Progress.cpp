@@ -112,11 +112,16 @@ LuaResult isCancelled(LuaPluginAPI& api, const LuaArguments& arguments)
     return true;
 }
 
-/// Without its plugin nobody else could ever close a panel.
-void leaveAllToUser(qint64 plugin)
+/// Without its plugin nobody else could ever close a panel. It tells users that the work has ended,
+/// unless they have wanted that.
+void endAll(const LuaPluginAPI& api)
 {
-    for (const auto& id : activeProgresses().ids(plugin)) {
-        if (activeProgresses().stop(plugin, id))
+    const auto ids = activeProgresses().ids(api.number());
+    const bool isWanted = !ids.isEmpty() && api.isSwitchedOff();
+    for (const auto& id : ids) {
+        if (isWanted)
+            closeProgress(api.number(), id);
+        else if (activeProgresses().stop(api.number(), id))
             RemoteProgress::shared().leaveToUser(id);
     }
 }
@@ -136,7 +141,7 @@ void setup(LuaPluginAPI& api)
             isCancelled = function(self) return __progress.isCancelled(self) end,
         } }
     )lua");
-    api.addCleanupHandler([plugin = api.number()] { leaveAllToUser(plugin); });
+    api.addCleanupHandler([&api] { endAll(api); });
 }
 
 }

@@ -287,6 +287,10 @@ private Q_SLOTS:
         third.unload();
         QTRY_COMPARE(panel->findChild<QLabel*>()->text(), "插件已停止。");
         QTRY_VERIFY(panel->close() && !panel->isVisible());
+        second.run("app.progress.create{title='Second', cancellable=true}");
+        second.unload();
+        QTRY_VERIFY(press(*openDialog("Second"), "好"));
+        QVERIFY(!openDialog("Second"));
     }
 
     void questionsTakeAndGive_data()

@@ -714,6 +714,7 @@ private Q_SLOTS:
         QFETCH(Change, change);
         InstalledPlugin plugin("test.batch", R"(
             self:registerHandler("go", function()
+                app.progress.create { title = "Batch" }
                 note("go")
                 while true do
                     os.execute("sleep 0.02")
@@ -734,6 +735,7 @@ private Q_SLOTS:
         inBackground([&] { change(host, plugin); });
         QVERIFY(inBackground([&] { return end.wait(); }).contains("Dropped"));
         QTRY_VERIFY(plugin.notes().endsWith("unload"));
+        QTRY_VERIFY(!UserActs::openDialog("Batch"));
     }
 
     void anOldOneStoresNothingBesideTheNew_data()
