@@ -3,6 +3,7 @@
 #include "Platform/Base/Values/Digits.h"
 
 #include <numeric>
+#include <QRegularExpression>
 
 namespace {
 
@@ -42,8 +43,9 @@ QList<int> pagesOf(const QString& part, int pageCount)
 
 PageSelection::PageSelection(const QString& text, int pageCount)
 {
-    // Input methods for Chinese write "1，3－5", and people there also "1、3".
-    const auto plain = withoutWideCharacters(text).replace(u'、', u',');
+    // Input methods for Chinese write "1，3－5", people there also "1、3～5", and documents "3–5".
+    static const QRegularExpression dashes(QStringLiteral("[~–—]"));
+    const auto plain = withoutWideCharacters(text).replace(u'、', u',').replace(dashes, "-");
     for (const auto& part : plain.split(',', Qt::SkipEmptyParts)) {
         const auto pages = pagesOf(withoutBlanks(part), pageCount);
         if (!pages.isEmpty())

@@ -384,13 +384,13 @@ return app.pdf.getText(pdf("a.pdf", { { content = "BT /F 10 Tf 14 TL 20 80 Td (t
 ---- the pages that a text means
 local p, result = app.pdf, {}
 local path = pdf("a.pdf", { "1", "2", "3", "4", "5", "6", "7", "8", "9", "10" })
-for _, pages in ipairs { " 2 , 4 - 6 ", "+2", "8-20", "0-2", "1,1", "3,1,1", "-3-5", "3--5", "1,3－4，６、8", "1⁰", "1-2-3", "3-", "abc", "0", "11", "5-3", "",
+for _, pages in ipairs { " 2 , 4 - 6 ", "+2", "8-20", "0-2", "1,1", "3,1,1", "-3-5", "3--5", "1,3－4，６、8", "1～2，4–5", "1⁰", "1-2-3", "3-", "abc", "0", "11", "5-3", "",
     "2\n", "99999999999999999999" } do
     local done, failure = p.extractPages(path, folder .. "out.pdf", pages)
     result[#result + 1] = done and textsOf(folder .. "out.pdf") or failure.message:gsub(": .*", "")
 end
 return result
---> ["2 4 5 6","2","8 9 10","1 2","1 1","3 1 1","3 4 5","3 4 5","1 3 4 6 8","Invalid page specification","Invalid page specification","Invalid page specification","Invalid page specification","Invalid page specification","Invalid page specification","Invalid page specification","Invalid page specification","Invalid page specification","Invalid page specification"]
+--> ["2 4 5 6","2","8 9 10","1 2","1 1","3 1 1","3 4 5","3 4 5","1 3 4 6 8","1 2 4 5","Invalid page specification","Invalid page specification","Invalid page specification","Invalid page specification","Invalid page specification","Invalid page specification","Invalid page specification","Invalid page specification","Invalid page specification","Invalid page specification"]
 
 ---- documents put together and taken apart
 local p = app.pdf
