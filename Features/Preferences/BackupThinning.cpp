@@ -22,7 +22,8 @@ qint64 weekOf(const QDateTime& date) { return date.date().toJulianDay() / 7; }
 
 BackupThinning::BackupThinning(QList<Copy> copies)
 {
-    std::ranges::stable_sort(copies, std::greater(), &Copy::date);
+    std::ranges::stable_sort(
+        copies, std::greater(), [](const Copy& copy) { return copy.order.value_or(copy.date); });
     QMap<QString, QList<Copy>> byComputer;
     for (const auto& copy : copies)
         byComputer[copy.computer].append(copy);

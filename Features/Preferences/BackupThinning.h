@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <QDateTime>
 #include <QList>
 #include <QStringList>
@@ -18,6 +19,8 @@ public:
         qint64 size = 0;
         /// It counts among those of its computer, but makes no room.
         bool isInUse = false;
+        /// Where the dates don't tell in which order they came: a clock may have been wrong.
+        std::optional<QDateTime> order {};
     };
 
     explicit BackupThinning(QList<Copy> copies);

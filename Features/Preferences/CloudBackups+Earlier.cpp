@@ -76,7 +76,8 @@ QList<BackupThinning::Copy> CloudBackups::copiesIn(const QString& folders)
         const auto folder = folders + '/' + name;
         const BackupContents contents(folder);
         if (isUsable(contents, name))
-            copies.append({ folder, name, contents.computer(), contents.order(), contents.size() });
+            copies.append({ folder, name, contents.computer(), contents.date(), contents.size(),
+                false, contents.order() });
     }
     return copies;
 }

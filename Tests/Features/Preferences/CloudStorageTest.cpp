@@ -1107,6 +1107,15 @@ return Tool
         for (int minute = 0; minute < 20; ++minute)
             ofToday.append({ "copy", "any", "A", today.addSecs(-60 * minute), 1 });
         QCOMPARE(BackupThinning(ofToday).needless(today), QStringList());
+        // One a week and many today, all after one of a computer whose clock was far ahead.
+        QList<BackupThinning::Copy> afterWrongClock;
+        for (int number = 0; number < 30; ++number) {
+            const auto name = QString::number(number);
+            afterWrongClock.append({ name, name, "A", today.addDays(std::min(number - 4, 0) * 7), 1,
+                false, today.addYears(1).addMSecs(number) });
+        }
+        QCOMPARE(BackupThinning(afterWrongClock).needless(today),
+            QStringList({ "9", "8", "7", "6", "5" }));
         const BackupThinning thinning(copies);
         QCOMPARE(thinning.inTheWay(1'500'000), QStringList({ "30", "23" }));
         QCOMPARE(thinning.inTheWay(100'000'000), QStringList());
