@@ -35,6 +35,7 @@
 #include <cerrno>
 #include <QCoreApplication>
 #include <QLocale>
+#include <sysexits.h>
 #include <unistd.h>
 
 using namespace std::chrono_literals;
@@ -196,10 +197,13 @@ void setHiddenAsRoot(const QString& path, bool hidden)
     const auto flag = hidden ? QStringLiteral("hidden") : QStringLiteral("nohidden");
     const auto [status, output, errors] = askHelper<&RootHelperProtocol::launchAtPath>(
         program, std::nullopt, QStringList { flag, path }, std::nullopt, true);
-    if (status != 0) {
-        throw MenuActionError(MenuActionError::OperationFailed,
-            errors.value_or("chflags exit " + QString::number(status)).trimmed());
-    }
+    if (status == 0)
+        return;
+    const auto text = errors.value_or("chflags exit " + QString::number(status)).trimmed();
+    if (status == EX_NOPERM)
+        std::rethrow_exception(
+            failureOfHelper(std::make_exception_ptr(AppError("NSPOSIXErrorDomain", EACCES, text))));
+    throw MenuActionError(MenuActionError::OperationFailed, text);
 }
 
 QString toggleHidden(const MenuItem& item, const MenuContext& context)

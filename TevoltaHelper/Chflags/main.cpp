@@ -1,8 +1,9 @@
-#include "Platform/Base/AppError.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/PathBytes.h"
 
 #include <cstdio>
+#include <sysexits.h>
 
 /// `chflags hidden|nohidden PATH`: what the root helper runs to hide an item or show it again.
 int main(int argc, char** argv)
@@ -17,6 +18,10 @@ int main(int argc, char** argv)
         return 0;
     } catch (const std::exception& error) {
         std::fprintf(stderr, "%s\n", errorText(error).toUtf8().constData());
-        return 1;
+        const auto* file = dynamic_cast<const FileError*>(&error);
+        const bool isRefused = file
+            && (file->code() == FileError::ReadNoPermission
+                || file->code() == FileError::WriteNoPermission);
+        return isRefused ? EX_NOPERM : 1;
     }
 }

@@ -335,6 +335,19 @@ private Q_SLOTS:
         actions.alerts.answerNext("好");
         QVERIFY(!actions.run(item, { file }));
         QTRY_VERIFY(actions.alerts.asked().last().detail.contains("管理员在那里也没有权限"));
+
+        const auto closed = actions.folder("closed");
+        const auto inside = actions.file("closed/a");
+        QFile(closed).setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+        MenuItem hide("Hide", ActionType::builtin);
+        hide.actionTarget = BuiltinOperation::toggleHidden;
+        hide.execPrivilege = ExecPrivilege::root;
+        const auto told = actions.alerts.asked().size();
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(hide, { inside }));
+        QTRY_COMPARE(actions.alerts.asked().size(), told + 1);
+        QVERIFY(actions.alerts.asked().last().detail.contains("管理员在那里也没有权限"));
+        QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
 
     /// People delete the originals of what they believe to be copied.
