@@ -37,14 +37,24 @@ PluginPermissionError::PluginPermissionError(QStringList permissions)
 {
 }
 
-void PluginManager::checkPackage(const QString& path) const
+std::optional<PackageManifest> PluginManager::checkPackage(const QString& path) const
 {
-    const PluginPackage package(path);
-    validatePlugin(package.folder());
+    return PluginPackage::whileInReach(path, [=, this](const auto&) {
+        const PluginPackage package(path);
+        validatePlugin(package.folder());
+        return PackageManifest::read(path);
+    });
 }
 
 Plugin PluginManager::installPlugin(
     const QString& path, const std::optional<PackageManifest>& agreed)
+{
+    return PluginPackage::whileInReach(
+        path, [=, this](const auto& goOn) { return install(path, agreed, goOn); });
+}
+
+Plugin PluginManager::install(const QString& path, const std::optional<PackageManifest>& agreed,
+    const std::function<void()>& goOn)
 {
     Log::info(
         "[PluginManager] Installing plugin from: ", QFileInfo(QDir::cleanPath(path)).fileName());
@@ -55,6 +65,7 @@ Plugin PluginManager::installPlugin(
 
     const Plugin plugin(metadata, pluginsDirectory + '/' + metadata.id);
     package.prepareFor(plugin.installPath);
+    goOn();
     const auto templates = PluginMenuReader::parseMenuTemplatesFromPluginJson(
         package.folder() + "/plugin.json", plugin.id, package.folder());
     {

@@ -40,6 +40,13 @@ void restore(FolderReplacement& replacement, const QString& pluginId, const QStr
 Plugin PluginManager::updatePlugin(
     const QString& id, const QString& path, const std::optional<PackageManifest>& agreed)
 {
+    return PluginPackage::whileInReach(
+        path, [=, this](const auto& goOn) { return update(id, path, agreed, goOn); });
+}
+
+Plugin PluginManager::update(const QString& id, const QString& path,
+    const std::optional<PackageManifest>& agreed, const std::function<void()>& goOn)
+{
     Log::info("[PluginManager] Updating plugin: ", id);
     auto installed = installedPlugin(id);
     PluginPackage package(path);
@@ -48,6 +55,7 @@ Plugin PluginManager::updatePlugin(
         throw makeError(localized("这是另一个插件：「%@」，而不是「%@」。", metadata.id, id));
     refuseUnconfirmed(metadata, agreed);
     package.prepareFor(placeOf(installed));
+    goOn();
     const auto templates = PluginMenuReader::parseMenuTemplatesFromPluginJson(
         package.folder() + "/plugin.json", id, package.folder());
 

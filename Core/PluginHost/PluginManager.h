@@ -42,8 +42,8 @@ public:
     /// is something else, with a PluginPermissionError when it declares other permissions.
     /// PluginManager+Install.cpp
     Plugin installPlugin(const QString& path, const std::optional<PackageManifest>& agreed = {});
-    /// Throws when nothing can be installed from there, whatever the user agrees to.
-    void checkPackage(const QString& path) const;
+    /// What the user has to agree to. Throws when nothing can be installed from there anyway.
+    std::optional<PackageManifest> checkPackage(const QString& path) const;
 
     // PluginManager+Update.cpp
     void uninstallPlugin(const QString& id);
@@ -103,6 +103,11 @@ public:
 private:
     using Templates = MenuTemplateManager::Templates;
 
+    // These call `goOn` when the package has been read, before they change anything.
+    Plugin install(const QString& path, const std::optional<PackageManifest>& agreed,
+        const std::function<void()>& goOn);
+    Plugin update(const QString& id, const QString& path,
+        const std::optional<PackageManifest>& agreed, const std::function<void()>& goOn);
     Plugin installedPlugin(const QString& id) const;
     PluginMetadata validatePlugin(const QString& folder) const;
     void refuseInstalled(const PluginMetadata& metadata, const QString& folder) const;

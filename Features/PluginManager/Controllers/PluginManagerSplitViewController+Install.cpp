@@ -83,11 +83,7 @@ void PluginManagerSplitViewController::showInstallPanel(const QString& package)
 void PluginManagerSplitViewController::installPlugin(const QString& path)
 {
     perform<std::optional<PackageManifest>>(
-        localized("正在检查插件..."),
-        [path] {
-            PluginManager::shared().checkPackage(path);
-            return PackageManifest::read(path);
-        },
+        localized("正在检查插件..."), [path] { return PluginManager::shared().checkPackage(path); },
         [this, path](const auto& manifest) {
             if (!manifest)
                 return showFailure("Installation failed", localized("安装失败"), manifest.error());

@@ -21,6 +21,7 @@
 
 #include <QDirIterator>
 #include <QTest>
+#include <sys/stat.h>
 
 using namespace std::chrono_literals;
 
@@ -97,6 +98,7 @@ private Q_SLOTS:
     void cleanup()
     {
         PluginPackage::limits = { .bytes = 1'000'000'000, .entries = 100'000 };
+        PluginPackage::longestStandstill = 20s;
         PluginSignatureVerifier::shared().setAllowUnsignedPlugins(false);
         if (m_plugins.getPlugin(toolId))
             uninstall();
@@ -340,6 +342,13 @@ return Tool
         });
         row("unsigned, allowed", "", [](PluginSource& source) {
             Files::remove(source.folder() + "/plugin.sig");
+            PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);
+            return source.folder();
+        });
+        row("unsigned, on a disk that stops answering", "磁盘没有响应", [](PluginSource& source) {
+            PluginPackage::longestStandstill = 300ms;
+            Files::remove(source.folder() + "/main.lua");
+            mkfifo(qPrintable(source.folder() + "/main.lua"), 0600);
             PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);
             return source.folder();
         });
