@@ -1,11 +1,8 @@
 #pragma once
 
 #include "Core/Plugins/TemporaryItem.h"
+#include "Platform/Base/Files/AnsweringDisk.h"
 #include "Platform/Base/Files/Archive.h"
-#include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Queues/LeavableWork.h"
-
-#include <cerrno>
 
 /// A plugin that is to be installed: a folder that somebody has chosen, or the contents of an
 /// archive. What was unpacked or copied for it is deleted in the end.
@@ -15,21 +12,11 @@ public:
     PluginPackage(const PluginPackage&) = delete;
     PluginPackage& operator=(const PluginPackage&) = delete;
 
-    /// Carries out work that begins with the package there. A share may stop answering: then this
-    /// throws, and leaves the work behind. The work calls `goOn` when it has no more need of it.
+    /// Carries out work that begins with the package there, which may lie on a share.
     template <class Work> static auto whileInReach(const QString& path, Work work)
     {
-        const auto unreachable = FileError::fromSystem(FileError::Access::Reading, ETIMEDOUT, path);
-        const auto leavable = std::make_shared<LeavableWork>();
-        const auto outcome = leavable->outcome(longestStandstill, [=] {
-            return work([=] {
-                if (!leavable->stay())
-                    throw unreachable;
-            });
-        });
-        if (!outcome)
-            throw unreachable;
-        return outcome->value();
+        return whileDiskAnswers(
+            FileError::Access::Reading, path, std::move(work), longestStandstill);
     }
 
     /// By its name alone.

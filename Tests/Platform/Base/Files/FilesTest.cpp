@@ -1,4 +1,5 @@
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/AnsweringDisk.h"
 #include "Platform/Base/Files/Archive.h"
 #include "Platform/Base/Files/DiskPlaces.h"
 #include "Platform/Base/Files/DiskWait.h"
@@ -834,6 +835,25 @@ private Q_SLOTS:
         Files::remove(container.path("link/"));
         QCOMPARE(Files::list(container.path()), QStringList("folder"));
         QVERIFY(Files::exists(container.path("folder/inner")));
+    }
+
+    void workOnADeadDiskChangesNothingLater()
+    {
+        const Answer<bool> isDiskBack;
+        const Answer<bool> hasGoneOn;
+        const auto work = [=](const auto& goOn) {
+            isDiskBack.wait();
+            hasGoneOn.give(bool(Outcome<void>::of(goOn)));
+        };
+        try {
+            whileDiskAnswers(
+                FileError::Access::Writing, "/share/a", work, std::chrono::milliseconds(100));
+            QFAIL("It was waited for.");
+        } catch (const FileError& error) {
+            QCOMPARE(error.systemError, ETIMEDOUT);
+        }
+        isDiskBack.give(true);
+        QCOMPARE(hasGoneOn.wait(), false);
     }
 
     void theDiskBehindALinkIsWaitedFor()
