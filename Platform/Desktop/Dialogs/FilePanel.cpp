@@ -1,5 +1,6 @@
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 
+#include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FoldersInReach.h"
 #include "Platform/Base/Files/MountedVolumes.h"
@@ -325,7 +326,10 @@ private:
 
     QString pathOf(const QString& typed) const
     {
-        const auto path = expandingTilde(typed);
+        // Desktops copy files with their addresses as text.
+        const auto copied
+            = typed.startsWith("file://") ? FileAddress::localPath(typed) : std::nullopt;
+        const auto path = copied.value_or(expandingTilde(typed));
         return QDir::cleanPath(path.startsWith('/') ? path : model()->rootPath() + '/' + path);
     }
 

@@ -359,6 +359,12 @@ private Q_SLOTS:
         agree();
         QCOMPARE(chosen, QStringList(path(".hidden")));
 
+        // As it was copied on the desktop.
+        open(folder.path());
+        type("file://" + path("%62"));
+        agree();
+        QCOMPARE(chosen, QStringList(path("b")));
+
         // The folder above, and not one in it that is called like the selected one.
         open(path("a"));
         select("inner");
