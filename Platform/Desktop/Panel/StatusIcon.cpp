@@ -20,10 +20,12 @@ public:
         auto& panel = PanelWatcher::shared();
         connect(&panel, &PanelWatcher::changed, this, &PanelIcon::appear);
         connect(&panel, &PanelWatcher::started, this, [this] {
-            // It may still be waiting for a panel that has ended.
-            if (m_docked && !m_docked->isVisible())
-                m_docked.reset();
+            const auto* waiting = m_docked && !m_docked->isVisible() ? m_docked.get() : nullptr;
             appear();
+            // It may have asked a panel that has ended, or this one a moment ago. In Xfce's a
+            // window that goes before its turn keeps its number taken, also for later programs.
+            if (waiting && waiting == m_docked.get())
+                m_docked->dock(m_panel);
         });
         connect(&panel, &PanelWatcher::docked, this, [this](quint32 window) {
             if (m_docked && m_docked->internalWinId() == window)

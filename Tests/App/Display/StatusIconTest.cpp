@@ -103,16 +103,18 @@ public:
         xcb_flush(m_display.connection());
     }
 
-    /// Has an icon asked for a place since the last time?
-    bool isAsked() const
+    /// The window that has asked for a place since the last time, or 0.
+    xcb_window_t asking() const
     {
         constexpr auto kind = 0x7f;
         while (const OwnedReply<xcb_generic_event_t> event {
             xcb_poll_for_event(m_display.connection()) }) {
+            constexpr int window = 2;
             if ((event->response_type & kind) == XCB_CLIENT_MESSAGE)
-                return true;
+                return reinterpret_cast<const xcb_client_message_event_t&>(*event)
+                    .data.data32[window];
         }
-        return false;
+        return XCB_WINDOW_NONE;
     }
 
 private:
@@ -152,10 +154,15 @@ private Q_SLOTS:
     {
         const DyingPanel panel;
         panel.announce();
-        QTRY_VERIFY(panel.isAsked());
+        xcb_window_t first {};
+        QTRY_VERIFY(first = panel.asking());
         // The next one often gets the same numbers from the server.
         panel.announce();
-        QTRY_VERIFY(panel.isAsked());
+        xcb_window_t second {};
+        QTRY_VERIFY(second = panel.asking());
+        // It may be the same panel after all, and Xfce's remembers windows that have gone
+        // meanwhile.
+        QCOMPARE(second, first);
     }
 
     void showsItselfInXfcesPanel()
