@@ -20,10 +20,11 @@ std::string filesName()
 }
 
 /// GTK 4 finds the submenus of a menu by their titles, Nautilus's own among them, and of those with
-/// the same title it would always open the last. So each gets a number that nobody sees.
+/// the same title it would always open one. The menu of the shown folder also keeps those within
+/// others when it has changed. So each gets a new number, which nobody sees.
 std::vector<MenuRow> shownRows(std::vector<MenuRow> rows)
 {
-    unsigned submenus = 0;
+    static unsigned submenus = 0;
     for (size_t position = 1; position < rows.size(); ++position) {
         const bool isFirstEntry = rows[position].parent == static_cast<int>(position) - 1;
         for (auto number = isFirstEntry ? ++submenus : 0; number > 0; number /= 2)
