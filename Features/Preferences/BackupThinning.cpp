@@ -10,7 +10,10 @@ namespace {
 constexpr qsizetype mostNewest = 5;
 /// Users who try to mend something may back up and restore many times in an hour.
 constexpr qsizetype mostOfLastDay = 20;
-constexpr int daysForOlder = 35;
+/// Those without a backup don't count: what was in use for months is missed after a week of
+/// changes, too.
+constexpr int mostDays = 7;
+constexpr int mostEarlierWeeks = 5;
 /// Some plugins and templates are big. Those share this room, and never take that of small ones.
 constexpr qint64 roomForBigOnes = 1'000'000'000;
 constexpr qint64 small = 40'000'000;
@@ -28,11 +31,15 @@ BackupThinning::BackupThinning(QList<Copy> copies)
     for (const auto& copy : copies)
         byComputer[copy.computer].append(copy);
     for (const auto& own : std::as_const(byComputer)) {
+        int days = 0;
+        int weeks = 0;
         for (qsizetype rank = 0; rank < own.size(); ++rank) {
             const auto& copy = own[rank];
-            const bool isFirstOfWeek
-                = rank + 1 == own.size() || weekOf(own[rank + 1].date) != weekOf(copy.date);
-            m_copies.append({ copy, rank, isFirstOfWeek });
+            const auto newer = rank == 0 ? QDateTime() : own[rank - 1].date;
+            const bool endsDay = newer.date() != copy.date.date() && days++ < mostDays;
+            const bool endsWeek
+                = !endsDay && weekOf(newer) != weekOf(copy.date) && weeks++ < mostEarlierWeeks;
+            m_copies.append({ copy, rank, endsDay || endsWeek });
         }
     }
     std::ranges::stable_sort(m_copies, {}, &Ranked::rank);
@@ -41,13 +48,11 @@ BackupThinning::BackupThinning(QList<Copy> copies)
 QStringList BackupThinning::needless(const QDateTime& now) const
 {
     const auto yesterday = now.addDays(-1);
-    const auto oldest = now.addDays(-daysForOlder);
     QStringList folders;
     qint64 room = 0;
     for (const auto& copy : m_copies) {
         const bool isWanted = copy.rank < mostNewest
-            || (copy.rank < mostOfLastDay && copy.date > yesterday)
-            || (copy.isFirstOfWeek && copy.date > oldest);
+            || (copy.rank < mostOfLastDay && copy.date > yesterday) || copy.endsDayOrWeek;
         // The newest of each computer stays whatever it takes.
         const bool needsRoom = copy.rank > 0 && copy.size > small;
         if (!isWanted || (needsRoom && room + copy.size > roomForBigOnes))

@@ -36,7 +36,8 @@ private:
     struct Ranked : Copy {
         /// Among those of its computer; the newest has 0.
         qsizetype rank = 0;
-        bool isFirstOfWeek = false;
+        /// The last of one of the newest days, or of the weeks before them.
+        bool endsDayOrWeek = false;
     };
 
     /// The most wanted first.

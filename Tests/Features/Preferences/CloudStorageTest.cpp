@@ -1101,7 +1101,7 @@ return Tool
             return names.join(' ');
         };
         const auto copies = keptAfterDays(1'000'000);
-        QCOMPARE(names(copies), "theirs 30 23 16 9 4 3 2 1 0");
+        QCOMPARE(names(copies), "theirs 38 31 24 17 10 6 5 4 3 2 1 0");
         QCOMPARE(names(keptAfterDays(400'000'000)), "theirs 2 1 0");
         QList<BackupThinning::Copy> ofToday;
         for (int minute = 0; minute < 20; ++minute)
@@ -1115,9 +1115,16 @@ return Tool
                 false, today.addYears(1).addMSecs(number) });
         }
         QCOMPARE(BackupThinning(afterWrongClock).needless(today),
-            QStringList({ "9", "8", "7", "6", "5" }));
+            QStringList({ "9", "8", "7", "6", "5", "4" }));
+        // The last one of a busy week was in use for months, until another such week.
+        QList<BackupThinning::Copy> afterMonths;
+        for (const int day : { 93, 92, 91, 90, 6, 5, 4, 3, 2, 1, 0 }) {
+            const auto name = QString::number(day);
+            afterMonths.append({ name, name, "A", today.addDays(-day), 1 });
+        }
+        QCOMPARE(BackupThinning(afterMonths).needless(today), QStringList({ "91", "92", "93" }));
         const BackupThinning thinning(copies);
-        QCOMPARE(thinning.inTheWay(1'500'000), QStringList({ "30", "23" }));
+        QCOMPARE(thinning.inTheWay(1'500'000), QStringList({ "38", "31" }));
         QCOMPARE(thinning.inTheWay(100'000'000), QStringList());
 
         // One big template takes nothing from the small ones.
