@@ -46,7 +46,7 @@ local Hotkey = {}
 ---@return Failure? failure when it is gone already
 function Hotkey:unbind() end
 
----Lets it fire again after `disable`.
+---Lets it fire again after `disable`. When another shortcut has taken the keys meanwhile, both fire.
 ---@return boolean isEnabled
 ---@return Failure? failure when it is gone
 function Hotkey:enable() end

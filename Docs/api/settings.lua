@@ -11,7 +11,7 @@ app.settings = {}
 ---app.settings.get("folders")[2] --> "/tmp"
 ---```
 ---@param key string
----@param defaultValue? any the answer when nothing is set. **The `default` of `plugin.json` doesn't count here**
+---@param defaultValue? any the answer when nothing is set, or when the settings can't be read. **The `default` of `plugin.json` doesn't count here**
 ---@return any value
 ---@return Failure? failure
 function app.settings.get(key, defaultValue) end
