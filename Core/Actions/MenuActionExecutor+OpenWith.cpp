@@ -12,6 +12,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Files/TypedPath.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
@@ -64,7 +65,7 @@ void openSelection(const MenuItem& item, const MenuContext& context, const QStri
     Files::attributes(paths.first());
     if (panel.isCancelled())
         throw MenuActionError(MenuActionError::Cancelled);
-    if (!application && mayNotRun(expandingTilde(target.trimmed()))) {
+    if (!application && mayNotRun(typedPath(target.trimmed()))) {
         throw MenuActionError(MenuActionError::OperationFailed,
             localized("「%@」还不能作为程序运行。请先在它的文件属性中允许执行。", title));
     }

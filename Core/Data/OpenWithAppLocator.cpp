@@ -3,6 +3,7 @@
 #include "Core/Data/StoredTexts.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Files/TypedPath.h"
 #include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Base/Session/DesktopTerminal.h"
 
@@ -92,9 +93,9 @@ std::optional<QString> candidate(
     if (openType == OpenType::bundleId)
         return applicationWithId(target);
     if (openType == OpenType::appPath)
-        return applicationAt(expandingTilde(target));
+        return applicationAt(typedPath(target));
     // People also write a path where names are expected.
-    const auto path = expandingTilde(target);
+    const auto path = typedPath(target);
     return QFileInfo(path).isAbsolute() ? applicationAt(path) : applicationNamed(target, names);
 }
 

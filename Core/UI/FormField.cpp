@@ -6,7 +6,7 @@
 #include "Core/UI/DropZoneView.h"
 #include "Core/UI/FormControls.h"
 #include "Core/UI/FormFieldContainer.h"
-#include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Files/TypedPath.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/WrittenText.h"
@@ -505,7 +505,7 @@ public:
     }
 
     /// Nobody who reads the answer knows what a typed "~" means.
-    std::optional<Value> value() const override { return expandingTilde(typedText(*m_path)); }
+    std::optional<Value> value() const override { return typedPath(typedText(*m_path)); }
     void setValue(const Value& value) override
     {
         if (const auto path = value.text())

@@ -1,10 +1,10 @@
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 
-#include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FoldersInReach.h"
 #include "Platform/Base/Files/MountedVolumes.h"
 #include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Files/TypedPath.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/Dialogs/PanelAnswer.h"
@@ -326,10 +326,7 @@ private:
 
     QString pathOf(const QString& typed) const
     {
-        // Desktops copy files with their addresses as text.
-        const auto copied
-            = typed.startsWith("file://") ? FileAddress::localPath(typed) : std::nullopt;
-        const auto path = copied.value_or(expandingTilde(typed));
+        const auto path = typedPath(typed);
         return QDir::cleanPath(path.startsWith('/') ? path : model()->rootPath() + '/' + path);
     }
 

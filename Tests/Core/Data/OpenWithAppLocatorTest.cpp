@@ -89,6 +89,7 @@ private Q_SLOTS:
         row("path with a missing program", "app_path", apps + "missing.desktop", "");
         row("path of another file", "app_path", "/etc/passwd", "");
         row("path instead of a name, and a space", "app_name", "/bin/true ", "/bin/true");
+        row("path as Xfce's desktop copies it", "app_name", "file:///bin/true\r\n", "/bin/true");
         row("missing path", "app_path", "/no/such/file", "");
         row("in the trash", "app_path", ".Trash-1000/files/old.desktop", "");
         row("in the user's trash", "app_path", "own/Trash/files/old.desktop", "");

@@ -199,6 +199,15 @@ private Q_SLOTS:
             "typed path", R"("type": "folder")", R"("")",
             [](const Form& form) { replaceText(control<QLineEdit>(form), "~root/a"); },
             R"("/root/a")");
+        row(
+            "path copied on a desktop", R"("type": "folder")", R"("")",
+            [](const Form& form) {
+                replaceText(control<QLineEdit>(form), "file:///a/%E8%B5%84%20b\r\n");
+            },
+            R"("/a/资 b")");
+        row(
+            "path copied with its marks", R"("type": "file")", R"("")",
+            [](const Form& form) { replaceText(control<QLineEdit>(form), "'/a b'"); }, R"("/a b")");
         // No raw text here: moc takes its "#" for a directive.
         row(
             "color", "\"type\": \"color\", \"default\": \"#0a1B2c\"", "\"#0A1B2C\"",

@@ -365,6 +365,11 @@ private Q_SLOTS:
         agree();
         QCOMPARE(chosen, QStringList(path("b")));
 
+        open(folder.path());
+        type('\'' + path("b") + '\'');
+        agree();
+        QCOMPARE(chosen, QStringList(path("b")));
+
         // The folder above, and not one in it that is called like the selected one.
         open(path("a"));
         select("inner");
