@@ -5,7 +5,6 @@
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
-#include "Platform/Base/Files/AnsweringDisk.h"
 #include "Platform/Base/Files/ZipArchive.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -188,12 +187,7 @@ void PluginManagerSplitViewController::exportPlugin(const Plugin& plugin, const 
     perform<QString>(
         localized("正在导出「%@」...", plugin.localizedName()),
         [plugin, path] {
-            // A slow stick may keep it waiting at the end.
-            constexpr auto longestStandstill = std::chrono::minutes(1);
-            whileDiskAnswers(
-                FileError::Access::Writing, path,
-                [=](const auto&) { ZipArchive::packContents(path, plugin.installPath); },
-                longestStandstill);
+            ZipArchive::packContents(path, plugin.installPath);
             Log::info("[PluginManagerSplitViewController] Plugin exported: ", plugin.id);
             return plugin.localizedName();
         },

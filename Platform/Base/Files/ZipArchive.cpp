@@ -1,6 +1,7 @@
 #include "Platform/Base/Files/ZipArchive.h"
 
 #include "Platform/Base/Files/AbsolutePath.h"
+#include "Platform/Base/Files/AnsweringDisk.h"
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
@@ -170,7 +171,7 @@ private:
     zipFile m_zip;
 };
 
-void pack(const QString& archive, const QList<Item>& items, Unreadable unreadable)
+void writeArchive(const QString& archive, const QList<Item>& items, Unreadable unreadable)
 {
     const auto old = behindLinks(archive);
     ZipWriter writer(archive);
@@ -189,6 +190,14 @@ void pack(const QString& archive, const QList<Item>& items, Unreadable unreadabl
         }
     }
     writer.finish();
+}
+
+void pack(const QString& archive, const QList<Item>& items, Unreadable unreadable)
+{
+    whileDiskAnswers(
+        FileError::Access::Writing, archive,
+        [=](const auto&) { writeArchive(archive, items, unreadable); },
+        ZipArchive::longestStandstill);
 }
 
 std::optional<QByteArray> currentFile(unzFile archive, qint64 size)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <QMap>
 #include <QString>
@@ -13,6 +14,8 @@ public:
     static void packFolderInUse(const QString& archive, const QString& folder);
     /// Packs what the folder holds, all of it.
     static void packContents(const QString& archive, const QString& folder);
+    /// Of the archive's disk. A slow stick may keep it waiting at the end. A test can lower it.
+    inline static std::chrono::milliseconds longestStandstill { 60'000 };
 
     /// The files in the archive whose names are wanted. What can't be read is left out, and so is
     /// what would make them larger than this together.

@@ -176,6 +176,20 @@ private Q_SLOTS:
         QCOMPARE(ZipArchive::contents(archive, isWanted, 199).size(), 1);
     }
 
+    void zipOnADiskThatStopsAnswering()
+    {
+        const TestContainer container;
+        const auto archive = container.path("a.zip");
+        Files::makeFolder(container.path("Logs"));
+        // No disk is as fast as that.
+        const auto usual = std::exchange(ZipArchive::longestStandstill, std::chrono::seconds(0));
+        const auto reason
+            = failureOf([&] { ZipArchive::packFolderInUse(archive, container.path("Logs")); });
+        ZipArchive::longestStandstill = usual;
+        QVERIFY2(reason.contains("磁盘没有响应"), qPrintable(reason));
+        QTRY_VERIFY(Files::exists(archive));
+    }
+
     void aFullDiskLeavesTheOldZip()
     {
         const TestContainer container;
