@@ -3,8 +3,7 @@
 QIcon applicationIcon(const DesktopEntry& entry)
 {
     const auto& name = entry.icon;
-    // It usually lies beside the program.
-    if (entry.isOutOfReach && name.startsWith('/'))
+    if (name.isEmpty())
         return {};
     return name.startsWith('/') ? QIcon(name)
                                 : QIcon::fromTheme(name, QIcon("/usr/share/pixmaps/" + name));

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <mutex>
 #include <QDirIterator>
+#include <QFileInfo>
 #include <QHash>
 #include <QLocale>
 #include <QMap>
@@ -114,7 +115,7 @@ QStringList words(const QString& commandLine)
     return words;
 }
 
-/// Looks at programs that go on, by their paths: a share that is gone never answers.
+/// Looks at files that go on, by their paths: a share that is gone never answers.
 struct SilentLooks {
     std::mutex mutex;
     QHash<QString, Answer<bool>> all;
@@ -128,7 +129,7 @@ SilentLooks& silentLooks()
 }
 
 /// Nothing when the disk doesn't answer. Only the first look waits for it.
-std::optional<bool> canRun(const QString& path)
+std::optional<bool> answerOf(const QString& path, bool (*isFit)(const QString& path))
 {
     auto& silent = silentLooks();
     {
@@ -140,7 +141,7 @@ std::optional<bool> canRun(const QString& path)
         }
     }
     const Answer<bool> look;
-    GlobalQueue::post([path, look] { look.give(!QStandardPaths::findExecutable(path).isEmpty()); });
+    GlobalQueue::post([path, isFit, look] { look.give(isFit(path)); });
     if (const auto answer = look.wait(1s))
         return answer;
     std::scoped_lock lock(silent.mutex);
@@ -148,11 +149,16 @@ std::optional<bool> canRun(const QString& path)
     return std::nullopt;
 }
 
+bool isFile(const QString& path) { return QFileInfo(path).isFile(); }
+
+bool canRun(const QString& program)
+{
+    return !program.isEmpty() && !QStandardPaths::findExecutable(program).isEmpty();
+}
+
 std::optional<bool> isInstalled(const QString& program)
 {
-    if (program.startsWith('/'))
-        return canRun(program);
-    return !program.isEmpty() && !QStandardPaths::findExecutable(program).isEmpty();
+    return program.startsWith('/') ? answerOf(program, canRun) : canRun(program);
 }
 
 QStringList applicationFolders()
@@ -226,6 +232,9 @@ std::optional<DesktopEntry> readEntry(const QString& id, const QString& path)
 
     const auto isProgramThere = isInstalled(words(entry.exec).value(0));
     entry.isOutOfReach = !isProgramThere;
+    // Whoever shows the picture would wait for it. It usually lies beside the program.
+    if (entry.icon.startsWith('/') && (!isProgramThere || !answerOf(entry.icon, isFile)))
+        entry.icon.clear();
     const auto needed = lines.value("TryExec");
     const bool isUsable = lines.value("Type", "Application") == "Application"
         && lines.value("Hidden") != "true" && isProgramThere.value_or(true)

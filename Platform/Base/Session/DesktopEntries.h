@@ -16,7 +16,7 @@ struct DesktopEntry {
     QString localizedName;
     /// The command line with its field codes.
     QString exec;
-    /// A name in the icon theme, or a path.
+    /// A name in the icon theme, or a path. Empty when the picture's disk doesn't answer.
     QString icon;
     QStringList categories;
     /// Types of files that it opens.

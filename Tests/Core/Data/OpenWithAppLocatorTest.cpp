@@ -52,6 +52,8 @@ private Q_SLOTS:
         addEntry(apps + "terminal.desktop",
             "Name=Console\nExec=sh\nCategories=TerminalEmulator;\nOnlyShowIn=GNOME;Unity;");
         addEntry(apps + "share.desktop", QStringLiteral("Name=Far Away\nExec=") + fileOnShare);
+        addEntry(
+            apps + "picture.desktop", QStringLiteral("Name=Picture\nExec=sh\nIcon=") + fileOnShare);
         addEntry(".Trash-1000/files/old.desktop", "Name=Old\nExec=sh");
         addEntry("own/Trash/files/old.desktop", "Name=Old\nExec=sh");
     }
@@ -135,6 +137,12 @@ private Q_SLOTS:
         const auto entry = apps + "xfce4-terminal-emulator.desktop";
         addEntry(entry, "Name=Terminal Emulator\nExec=env\nOnlyShowIn=XFCE;");
         QCOMPARE(terminal(), m_container.path(entry));
+    }
+
+    /// Whoever shows it would wait for the server.
+    void pictureOnAShareThatIsGone()
+    {
+        QCOMPARE(DesktopEntries::withId("picture")->icon, QString());
     }
 
     void texts()
