@@ -339,7 +339,7 @@ void LuaPluginManager::restartPluginWhenFree(const QString& pluginId)
             return;
         // A task with a progress panel would end halfway, and a page would close in which somebody
         // writes.
-        if (isAtWork(pluginId) || WebPages::shared().isAnyOpen(pluginId)) {
+        if (isAtWork(pluginId) || isAnyWindowOpen(pluginId)) {
             running->api().queue()->postAfter(
                 std::chrono::seconds(1), [this, pluginId] { restartPluginWhenFree(pluginId); });
         } else {

@@ -6,6 +6,7 @@
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginConsentQuestion.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
+#include "Core/UI/RemoteForms.h"
 #include "Core/UI/WebPages.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
@@ -59,7 +60,7 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
         // A question that another function asks would end, and so would a page, with all that has
         // been typed there.
         return api.lacksWhatIsAllowed() && clickCount(pluginId) == 1 && !api.dialogs()->areOpen()
-            && !WebPages::shared().isAnyOpen(pluginId);
+            && !isAnyWindowOpen(pluginId);
     };
     const auto asked = loadedEnvironment();
     const auto refused = preflightConsent(*asked);
@@ -92,6 +93,11 @@ qsizetype LuaPluginManager::clickCount(const QString& pluginId) const
     return std::ranges::count(m_clicks, pluginId, &std::pair<QString, QString>::first);
 }
 
+bool LuaPluginManager::isAnyWindowOpen(const QString& pluginId)
+{
+    return WebPages::shared().isAnyOpen(pluginId) || RemoteForms::shared().isAnyOpen(pluginId);
+}
+
 void LuaPluginManager::beginAnewWhenDone(const std::weak_ptr<PluginEnvironment>& weak)
 {
     const auto running = weak.lock();
@@ -102,7 +108,7 @@ void LuaPluginManager::beginAnewWhenDone(const std::weak_ptr<PluginEnvironment>&
         return;
     // All that would end, such as a timer that the action has begun.
     const bool isInUse = clickCount(id) > 0 || isAtWork(id) || running->api().dialogs()->areOpen()
-        || WebPages::shared().isAnyOpen(id) || running->api().hasRunLeftWork();
+        || isAnyWindowOpen(id) || running->api().hasRunLeftWork();
     if (isInUse) {
         running->api().queue()->postAfter(
             std::chrono::seconds(1), [this, weak] { beginAnewWhenDone(weak); });

@@ -139,6 +139,9 @@ private:
     /// The permissions refused just now. Throws when the plugin has gone meanwhile.
     QSet<QString> preflightConsent(const PluginEnvironment& environment) const;
     qsizetype clickCount(const QString& pluginId) const;
+    /// What people enter there goes to the running environment, also when another has followed:
+    /// a reminder that they set would never come.
+    static bool isAnyWindowOpen(const QString& pluginId);
     /// For one that has been allowed what it was refused before. On its queue.
     void beginAnewWhenDone(const std::weak_ptr<PluginEnvironment>& weak);
 

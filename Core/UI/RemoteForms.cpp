@@ -196,6 +196,11 @@ void RemoteForms::removeAll(const QString& owner)
     });
 }
 
+bool RemoteForms::isAnyOpen(const QString& owner) const
+{
+    return MainQueue::sync([&] { return !m_owners.keys(owner).isEmpty(); });
+}
+
 bool RemoteForms::isAnyFilledIn(const QString& owner) const
 {
     return std::ranges::any_of(m_owners.keys(owner), [this](const QString& formId) {

@@ -666,6 +666,23 @@ private Q_SLOTS:
         QTRY_COMPARE(plugin.notes().join(' '), "run load go done unload run load");
     }
 
+    /// The old environment's timers would end with it, and the new one wouldn't know of them.
+    void newPermissionsWaitForForms()
+    {
+        const InstalledPlugin plugin("test.reminder", R"(
+            self:registerHandler("go", function()
+                app.dialog.form { title = "Reminder", fields = { { type = "separator" } },
+                    onSubmit = function() note("stored") end }
+            end))");
+        LuaPluginManager host;
+        run(host, "test.reminder");
+        QTRY_VERIFY(UserActs::openDialog("Reminder"));
+        host.restartPluginWhenFree("test.reminder");
+        QTest::qWait(500);
+        UserActs::openDialog("Reminder")->accept();
+        QTRY_COMPARE(plugin.notes().join(' '), "run load stored unload run load");
+    }
+
     /// What somebody has written there would be lost.
     void pagesOutlastNewPermissionsAndTheTimeLimit()
     {
