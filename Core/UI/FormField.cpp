@@ -505,7 +505,12 @@ public:
     }
 
     /// Nobody who reads the answer knows what a typed "~" means.
-    std::optional<Value> value() const override { return typedPath(typedText(*m_path)); }
+    std::optional<Value> value() const override
+    {
+        // What was copied from elsewhere often has a space behind it.
+        const auto text = typedText(*m_path);
+        return typedPath(m_path->isModified() ? text.trimmed() : text);
+    }
     void setValue(const Value& value) override
     {
         if (const auto path = value.text())

@@ -334,12 +334,15 @@ private:
     {
         const auto isThere
             = [&](const QString& name) { return answers(name) && QFileInfo::exists(pathOf(name)); };
-        if (acceptMode() == AcceptOpen && typed.contains('"') && !isThere(typed)) {
-            const auto quoted = quotedNames(typed);
-            if (!quoted.isEmpty() && std::ranges::all_of(quoted, isThere))
-                return quoted;
-        }
-        return { typed };
+        if (acceptMode() != AcceptOpen || isThere(typed))
+            return { typed };
+        // What was copied from elsewhere often has a space behind it.
+        const auto name = typed.trimmed();
+        if (isThere(name))
+            return { name };
+        const auto quoted = quotedNames(name);
+        return !quoted.isEmpty() && std::ranges::all_of(quoted, isThere) ? quoted
+                                                                         : QStringList { typed };
     }
 
     /// Several names are typed as "this" "and that", and a path may have been copied with its

@@ -207,7 +207,8 @@ private Q_SLOTS:
             R"("/a/资 b")");
         row(
             "path copied with its marks", R"("type": "file")", R"("")",
-            [](const Form& form) { replaceText(control<QLineEdit>(form), "'/a b'"); }, R"("/a b")");
+            [](const Form& form) { replaceText(control<QLineEdit>(form), "'/a b' "); },
+            R"("/a b")");
         // No raw text here: moc takes its "#" for a directive.
         row(
             "color", "\"type\": \"color\", \"default\": \"#0a1B2c\"", "\"#0A1B2C\"",

@@ -366,7 +366,7 @@ private Q_SLOTS:
         QCOMPARE(chosen, QStringList(path("b")));
 
         open(folder.path());
-        type('\'' + path("b") + '\'');
+        type('\'' + path("b") + "' ");
         agree();
         QCOMPARE(chosen, QStringList(path("b")));
 
