@@ -153,6 +153,8 @@ public:
     bool hasRunLeftWork();
     /// Ends what the failed run has left open.
     void closeAllProgresses();
+    /// The latest for want of which a function has answered nothing.
+    std::optional<QString> missingPermission() const;
     /// Was the plugin refused something outside its menu actions, say a shortcut when it was
     /// loaded, that the user allows by now? It won't ask again by itself.
     bool lacksWhatIsAllowed() const;
@@ -183,8 +185,6 @@ private:
     /// The refused permission.
     std::optional<QString> checkPluginConsent(const QString& permission);
     void rememberRefusal(const QString& permission);
-    /// The latest for want of which a function has answered nothing.
-    std::optional<QString> missingPermission() const;
     bool isAllowed(const QString& permission) const;
     static QString textOfMissing(const QString& permission);
     /// Each menu action may say what is missing, but a timer would do so again and again.

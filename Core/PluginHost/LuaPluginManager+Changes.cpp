@@ -189,7 +189,7 @@ void LuaPluginManager::loadChanged(const Plugin& plugin)
     if (error && error->cause != PluginLoadError::Changed)
         PluginEnvironment::tellThatItFailed(plugin, error->explanation());
     else if (const auto loaded = environment(plugin.id))
-        loaded->postTellingOfFailure();
+        loaded->postTellingOfFailure(PluginEnvironment::Occasion::Change);
 }
 
 void LuaPluginManager::applyChange(const QString& action, const QString& pluginId)

@@ -160,6 +160,9 @@ void LuaPluginManager::loadEnabledPlugins()
         if (!Outcome<void>::of([&] { load(plugin, metadata, Existing::Kept); }))
             return;
         ++loaded;
+        // Reminders would stay away, and nobody would know.
+        if (const auto started = environment(plugin.id))
+            started->postTellingOfFailure(PluginEnvironment::Occasion::Start);
         Log::debug("[LuaPluginManager] Loaded plugin: ", plugin.id, " (", metadata.name, " v",
             plugin.version, ")");
         std::scoped_lock lock(m_stateLock);

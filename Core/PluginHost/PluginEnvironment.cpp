@@ -147,12 +147,14 @@ void PluginEnvironment::postOnLoad()
     });
 }
 
-void PluginEnvironment::postTellingOfFailure()
+void PluginEnvironment::postTellingOfFailure(Occasion occasion)
 {
-    post([](PluginEnvironment& environment) {
+    post([occasion](PluginEnvironment& environment) {
         const auto failure = std::exchange(environment.m_failure, {});
         // One that is being unloaded may fail for that reason.
         if (failure.isEmpty() || environment.m_api->engine().isAskedToEnd())
+            return;
+        if (occasion == Occasion::Start && environment.m_api->missingPermission())
             return;
         NotificationReplies::shared().show(
             localized("「%@」执行失败", environment.m_plugin.localizedName()), failure);

@@ -21,8 +21,10 @@ public:
     /// Nothing stops a search for a pattern, say, or a finalizer, but the end of the application.
     static void tellThatItRunsOn(const Plugin& plugin);
     static void tellThatItFailed(const Plugin& plugin, const QString& explanation);
-    /// Tells the user when `onLoad` or `onUpdate` fails, which have been posted before.
-    void postTellingOfFailure();
+    enum class Occasion { Change, Start };
+    /// Tells the user when `onLoad` or `onUpdate` fails, which have been posted before. At a start,
+    /// not of a plugin that lacks a permission: who has refused it would read so each time.
+    void postTellingOfFailure(Occasion occasion);
 
     const Plugin& plugin() const { return m_plugin; }
     const QList<LuaPluginMenuItem>& menuItems() const { return m_menuItems; }

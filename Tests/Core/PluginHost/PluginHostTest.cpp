@@ -1078,6 +1078,23 @@ private Q_SLOTS:
         QVERIFY(third.notes().contains("go"));
     }
 
+    void tellsOfAStartThatFails()
+    {
+        const InstalledPlugin plugin(
+            "test.reminders", "function self:onLoad() error('no list', 0) end");
+        const InstalledPlugin refused("test.refused",
+            "function self:onLoad() assert(app.shell.execute('true')) end",
+            R"(, "permissions": ["shell"])");
+        PluginConsentManager::shared().setConsent("test.refused", "shell", false);
+        LuaPluginManager host;
+        RecordingNotifications notifications;
+        inBackground([&] { host.reloadAllPlugins(); });
+        QTRY_COMPARE(notifications.posted().value(0).body, "它的脚本出错了：no list");
+        inBackground([&] { host.reloadAllPlugins(); });
+        inBackground([&] { host.unloadAllPlugins(); });
+        QCOMPARE(notifications.posted().size(), 1);
+    }
+
     void authorsFindTheirErrorsInThePluginsLog()
     {
         const InstalledPlugin plugin("test.broken", "error('no start')");
