@@ -66,6 +66,8 @@ void LuaPluginManager::callLifecycle(
 
 void LuaPluginManager::unloadPluginEnvironment(const QString& pluginId)
 {
+    // What is entered there from now on would go to an environment that has ended.
+    RemoteForms::shared().removeUntouched(pluginId);
     std::shared_ptr<PluginEnvironment> unloaded;
     std::shared_ptr<Load> running;
     std::shared_ptr<LuaPluginAPI> loading;

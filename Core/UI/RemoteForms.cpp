@@ -196,6 +196,20 @@ void RemoteForms::removeAll(const QString& owner)
     });
 }
 
+void RemoteForms::removeUntouched(const QString& owner)
+{
+    MainQueue::post([this, owner] {
+        for (const auto& formId : m_owners.keys(owner)) {
+            const auto& panel = m_forms.value(formId)->panel();
+            // Submitted ones come back when the plugin can't use what was entered.
+            if (!panel.isVisible() || FormDialogController::isFilledIn(&panel))
+                continue;
+            m_eventQueues.remove(formId);
+            endForm(formId);
+        }
+    });
+}
+
 bool RemoteForms::isAnyOpen(const QString& owner) const
 {
     return MainQueue::sync([&] { return !m_owners.keys(owner).isEmpty(); });

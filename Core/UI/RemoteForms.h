@@ -41,6 +41,8 @@ public:
     void closeUnlessFilledIn(const QString& formId);
     /// Takes all forms of an owner away that has gone: nothing that happened on them counts.
     void removeAll(const QString& owner);
+    /// Leaves those open in which the user has entered something.
+    void removeUntouched(const QString& owner);
     bool isAnyOpen(const QString& owner) const;
     /// Has the user typed something into a form that this would take away? On the main thread.
     bool isAnyFilledIn(const QString& owner) const;

@@ -28,6 +28,7 @@
 #include <QApplication>
 #include <QElapsedTimer>
 #include <QFile>
+#include <QLineEdit>
 #include <QTest>
 
 using namespace std::chrono_literals;
@@ -581,13 +582,14 @@ private Q_SLOTS:
         QVERIFY(!plugin.notes().contains("#000000"));
     }
 
-    void openFormsOutliveUpdatesOnly()
+    void filledInFormsOutliveUpdatesOnly()
     {
         InstalledPlugin plugin("test.form", R"(
             self:registerHandler("go", function()
                 local db = app.database.open(_PLUGIN_DIR .. "/notes.db")
                 db:execute [[CREATE TABLE IF NOT EXISTS notes (text)]]
-                app.dialog.form { title = "Form", fields = { { type = "separator" } },
+                app.dialog.form { title = "Form", fields = {
+                        { type = "text", id = "note", label = "Note" } },
                     onSubmit = function()
                         assert(db:execute [[INSERT INTO notes VALUES ('typed')]])
                         note("submitted")
@@ -602,8 +604,16 @@ private Q_SLOTS:
         inBackground([&] { host.reloadAllPlugins(); });
         run(host, "test.form");
         QTRY_VERIFY(UserActs::openDialog("Form"));
+        // Whoever begins to write now expects the new version to know of it.
         host.handlePluginChanged(PluginNotification::update, "test.form");
         QTRY_COMPARE(loads(), 2);
+        QTRY_VERIFY(!UserActs::openDialog("Form"));
+
+        run(host, "test.form");
+        QTRY_VERIFY(UserActs::openDialog("Form"));
+        UserActs::openDialog("Form")->findChild<QLineEdit*>()->setModified(true);
+        host.handlePluginChanged(PluginNotification::update, "test.form");
+        QTRY_COMPARE(loads(), 3);
         m_alerts.answerNext("好");
         UserActs::openDialog("Form")->accept();
         QTRY_VERIFY(plugin.notes().contains("submitted"));
@@ -612,7 +622,7 @@ private Q_SLOTS:
         run(host, "test.form");
         QTRY_VERIFY(UserActs::openDialog("Form"));
         host.handlePluginChanged(PluginNotification::update, "test.form");
-        QTRY_COMPARE(loads(), 3);
+        QTRY_COMPARE(loads(), 4);
         plugin.setEnabled(false);
         host.handlePluginChanged(PluginNotification::disable, "test.form");
         QTRY_VERIFY(!UserActs::openDialog("Form"));
