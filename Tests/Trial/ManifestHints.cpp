@@ -112,7 +112,7 @@ void checkEntry(const Value& entry, const QString& folder)
     }
 }
 
-void checkSetting(const Value& properties)
+void checkSetting(const Value& properties, QStringList& keys)
 {
     constexpr int anyWidth = 400;
     const FormFieldDescription description(properties, anyWidth);
@@ -124,6 +124,10 @@ void checkSetting(const Value& properties)
         return printUnknown("type of a setting", type);
     for (const auto& key : description.unreadKeys())
         print("a setting of the type “" + type + "” doesn't use its “" + key + "”");
+    const auto key = description.id.value_or(QString());
+    if (!key.isEmpty() && keys.contains(key))
+        print("two settings have the key “" + key + "”, so only one of them is stored");
+    keys.append(key);
 }
 
 void checkManifest(const Value& manifest, const QString& folder)
@@ -157,8 +161,9 @@ void checkManifest(const Value& manifest, const QString& folder)
     }
     if (manifest["settings"].dictionary() && !manifest["settings"]["fields"].list())
         print("the “settings” lack a list of “fields”");
+    QStringList keysOfSettings;
     for (const auto& setting : manifest["settings"]["fields"].list().value_or(Value::List()))
-        checkSetting(setting);
+        checkSetting(setting, keysOfSettings);
     for (const auto& permission : manifest["permissions"].textList().value_or(QStringList())) {
         if (permission != "*" && !PluginPermissionRegistry::permissionNamed(permission))
             printUnknown("permission", permission);
