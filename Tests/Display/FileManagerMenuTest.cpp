@@ -179,7 +179,6 @@ private Q_SLOTS:
                 QTest::qWait(2000);
             };
             QVERIFY(runsOn({ m_files, m_files + "/c.txt" }, { "End" }, selectAnother));
-            QVERIFY(opensEachOfTwoSubmenus(accessibleName));
         } else if (program != "thunar") {
             // They get the file from this process, which answers when the menu is open already, and
             // then select it.
@@ -227,6 +226,7 @@ private Q_SLOTS:
         m_item.title = "Note it in " + program;
         m_item = MenuManager::shared().save(m_item);
         QVERIFY(runsOn({ m_files }, keysToSelectNothing));
+        QVERIFY(program != "nautilus" || opensEachOfTwoSubmenus(accessibleName));
         QCOMPARE(RunningApplications::shared().processes(application).size(), 1);
     }
 
@@ -519,33 +519,51 @@ private:
     /// GTK 4 tells them apart by their titles.
     bool opensEachOfTwoSubmenus(const QString& accessibleName)
     {
-        for (const QString name : { "first", "second" }) {
+        const auto addSubmenu = [](const MenuItem& parent) {
             MenuItem submenu("Same", ActionType::submenu);
             submenu.sortOrder = 1000;
-            submenu = MenuManager::shared().save(submenu);
+            submenu.parentMenuId = parent.id;
+            return MenuManager::shared().save(submenu);
+        };
+        const auto addEntry = [&](const QString& name, const MenuItem& submenu) {
             auto entry = m_item;
             entry.id.reset();
             entry.title = name;
             entry.parentMenuId = submenu.id;
             entry.scriptContent = "echo " + name + " > '" + m_output + "'";
-            MenuManager::shared().save(entry);
-        }
+            return MenuManager::shared().save(entry);
+        };
+        addEntry("first", addSubmenu({}));
+        const auto second = addSubmenu({});
+        addEntry("second", second);
         // What lies below the pointer would be marked.
         DesktopUser::xdotool({ "mousemove", "0", "0" });
         // The menu ends with them and one entry of the file manager.
-        const auto opens = [&](const QString& name, const QStringList& keys) {
-            for (int attempt = 0; attempt < 5; ++attempt) {
-                QFile::remove(m_output);
-                press({ "Menu" });
-                if (DesktopUser::sees(accessibleName, name, 10'000))
-                    press(keys + QStringList { "Return", "Down", "Return" });
-                if (QTest::qWaitFor([&] { return !lines(m_output).isEmpty(); }, 5000))
-                    return lines(m_output) == QStringList(name);
-                press({ "Escape", "Escape" });
-            }
+        const auto opens
+            = [&](const QString& name, const QStringList& keys, const QString& menuKey = "Menu") {
+                  for (int attempt = 0; attempt < 5; ++attempt) {
+                      QFile::remove(m_output);
+                      press({ menuKey });
+                      if (DesktopUser::sees(accessibleName, name, 10'000))
+                          press(keys + QStringList { "Return", "Down", "Return" });
+                      if (QTest::qWaitFor([&] { return !lines(m_output).isEmpty(); }, 5000))
+                          return lines(m_output) == QStringList(name);
+                      press({ "Escape", "Escape" });
+                  }
+                  return false;
+              };
+        if (!opens("first", { "Up", "Up", "Up" }) || !opens("second", { "Up", "Up" }))
             return false;
-        };
-        return opens("first", { "Up", "Up", "Up" }) && opens("second", { "Up", "Up" });
+
+        // The menu in the path bar keeps submenus of submenus.
+        const auto inner = addSubmenu(second);
+        const QStringList toInner { "Up", "Up", "Return", "Up" };
+        const auto old = addEntry("old", inner);
+        if (!opens("old", toInner))
+            return false;
+        MenuManager::shared().remove(*old.id);
+        addEntry("new", inner);
+        return opens("new", toInner, "F10");
     }
 
     void openThunar()
