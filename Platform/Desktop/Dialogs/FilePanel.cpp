@@ -428,7 +428,7 @@ private:
         const QFileInfo file(path);
         if (m_patterns.isEmpty() || file.isDir() || QDir::match(m_patterns, file.fileName()))
             return;
-        nameField()->setText(typedText() + '.' + defaultSuffix());
+        nameField()->setText(typedPath(typedText()) + '.' + defaultSuffix());
     }
 
     void showOnlyFolders()

@@ -144,6 +144,9 @@ private Q_SLOTS:
         QTest::newRow("a new file with the line breaks of a copied title")
             << FilePanel::Kind::SaveFile << "Two\r\nlines\n"
             << QStringList { "Two lines.jpg" } << false;
+        QTest::newRow("the path of a new file, with quotation marks")
+            << FilePanel::Kind::SaveFile << '\'' + m_folder.filePath("new") + '\''
+            << QStringList { "new.jpg" } << false;
         QTest::newRow("the tilde of a Chinese input method")
             << FilePanel::Kind::OpenFile
             << "～/" + QDir::home().relativeFilePath(m_folder.filePath("photo.jpeg"))
