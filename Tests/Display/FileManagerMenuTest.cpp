@@ -195,7 +195,7 @@ private Q_SLOTS:
             Files::remove(m_files + "/pasted");
 
             // The user puts it below the others.
-            const auto place = std::exchange(m_item.sortOrder, 2000);
+            const auto place = std::exchange(m_item.sortOrder, 1000);
             m_item = MenuManager::shared().save(m_item);
             const auto runsAsLast = [&] {
                 QFile::remove(m_output);
