@@ -13,11 +13,10 @@ unsigned s_selectionNumber = 0;
 
 /// Nautilus may select other files while a menu is open, such as those just pasted. That menu would
 /// run their entries if these had the same names. It keeps what once had a name, so there are few.
-std::string menuName(bool isOfBackground)
+std::string filesName()
 {
     constexpr unsigned names = 4;
-    return isOfBackground ? "TevoltaFolder"
-                          : std::string("TevoltaFiles") + char('A' + s_selectionNumber % names);
+    return std::string("TevoltaFiles") + char('A' + s_selectionNumber % names);
 }
 
 /// GTK 4 finds the submenus of a menu by their titles, Nautilus's own among them, and of those with
@@ -36,16 +35,7 @@ std::vector<MenuRow> shownRows(std::vector<MenuRow> rows)
 #else
 std::vector<MenuRow> shownRows(std::vector<MenuRow> rows) { return rows; }
 
-/// Counts the changes of the menu.
-unsigned s_changeNumber = 0;
-
-/// GTK 3 leaves entries where those with the same names stood before, also when the user has put
-/// them into another order.
-std::string menuName(bool isOfBackground)
-{
-    return (isOfBackground ? "TevoltaFolder" : "TevoltaFiles") + std::to_string(s_changeNumber)
-        + "Entry";
-}
+std::string filesName() { return "TevoltaFiles"; }
 
 bool isTextInMenusLight()
 {
@@ -68,17 +58,6 @@ std::string shownIcon(const std::string& icon)
         ? icon.substr(0, icon.size() - blackSymbol.size()) + ".white.png"
         : icon;
 }
-
-/// The menu that is open, not one that leads on from it.
-GtkWidget* openMenu()
-{
-    auto* menu = gtk_grab_get_current();
-    if (!GTK_IS_MENU(menu))
-        return nullptr;
-    while (auto* parent = gtk_menu_shell_get_parent_shell(GTK_MENU_SHELL(menu)))
-        menu = parent;
-    return menu;
-}
 #endif
 
 struct Host {
@@ -91,7 +70,7 @@ struct Host {
         // would run for the folder. Nemo and Caja ask again after the click and run the entry of
         // the same name, so it must not depend on the place in the menu.
         const bool isOfBackground = clicked.kind == Clicked::Kind::Background;
-        const auto name = menuName(isOfBackground)
+        const auto name = (isOfBackground ? "TevoltaFolder" : filesName())
             + (row.isSeparator ? "Line" + std::to_string(position) : std::to_string(row.tag));
 #ifdef HOST_NEMO
         if (row.isSeparator && !isOfBackground)
@@ -117,22 +96,7 @@ GList* itemsFor(const std::shared_ptr<const Clicked>& clicked)
 HostMenuProvider* s_provider = nullptr;
 
 /// Nemo and Caja keep the menu of a folder until another one is opened or this is heard.
-void tellOfChange()
-{
-#ifndef HOST_NAUTILUS
-    if (openMenu()) {
-        // What is chosen there must keep its name.
-        const auto tryAgain = [](gpointer) -> gboolean {
-            tellOfChange();
-            return G_SOURCE_REMOVE;
-        };
-        g_timeout_add(500, tryAgain, nullptr);
-        return;
-    }
-    ++s_changeNumber;
-#endif
-    HOST(menu_provider_emit_items_updated_signal)(s_provider);
-}
+void tellOfChange() { HOST(menu_provider_emit_items_updated_signal)(s_provider); }
 
 #ifdef HOST_NAUTILUS
 /// It asks for a selection and for the folder around it, one right after the other.
@@ -142,6 +106,17 @@ std::weak_ptr<Clicked> s_lastSelection;
 constexpr auto shownFolder = "tevolta-shown-folder";
 /// What was selected last in a window.
 constexpr auto lastSelection = "tevolta-selection";
+
+/// The menu that is open, not one that leads on from it.
+GtkWidget* openMenu()
+{
+    auto* menu = gtk_grab_get_current();
+    if (!GTK_IS_MENU(menu))
+        return nullptr;
+    while (auto* parent = gtk_menu_shell_get_parent_shell(GTK_MENU_SHELL(menu)))
+        menu = parent;
+    return menu;
+}
 
 /// The menu has closed, and the next one is for what is selected now.
 void askAgain(GtkWidget* menu)

@@ -193,23 +193,6 @@ private Q_SLOTS:
             // The next paste would look for it once more.
             QTRY_VERIFY(!Pasteboard::real().isOurs());
             Files::remove(m_files + "/pasted");
-
-            // The user puts it below the others.
-            const auto place = std::exchange(m_item.sortOrder, 1000);
-            m_item = MenuManager::shared().save(m_item);
-            const auto runsAsLast = [&] {
-                QFile::remove(m_output);
-                press({ "Home", "Menu" });
-                // One entry of the file manager follows.
-                if (DesktopUser::sees(accessibleName, m_item.title, 10'000))
-                    press({ "Up", "Up", "Return" });
-                if (QTest::qWaitFor([&] { return !lines(m_output).isEmpty(); }, 5000))
-                    return true;
-                press({ "Escape", "Escape" });
-                return false;
-            };
-            QTRY_VERIFY(runsAsLast());
-            m_item.sortOrder = place;
         }
 
         const auto isShown = [&](const QString& folder) {
