@@ -98,7 +98,12 @@ QList<CloudBackups::Backup> CloudBackups::all() const
 
 QStringList CloudBackups::identities() const
 {
-    return QStringList { BackupContents(documents()).identity() } + separateNames();
+    QStringList identities;
+    for (const auto& backup : all()) {
+        if (backup.hasMenus)
+            identities.append(backup.identity);
+    }
+    return identities;
 }
 
 bool CloudBackups::isWhole(const QString& identity) const

@@ -38,7 +38,7 @@ public:
     void prepare() const;
     /// The newest first.
     QList<Backup> all() const;
-    /// Of the one in `Documents` first.
+    /// Of those whose menus have arrived.
     QStringList identities() const;
     /// Those that were replaced, the newest first.
     QList<Backup> earlier() const;

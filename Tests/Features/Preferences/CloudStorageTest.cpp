@@ -987,6 +987,17 @@ return Tool
         QCOMPARE(restore(Missing::Refused, replaced()), "");
         QCOMPARE(marks(), all("mine"));
         QCOMPARE(m_storage.lastBackupAt(), mine);
+
+        // One whose database came only after the restore is wanted itself.
+        mark("changed");
+        const auto late = separate() + '/' + theirs + "/Tevolta.db";
+        Files::move(late, aside);
+        Files::remove(documents() + "/Tevolta.db");
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("mine"));
+        QCOMPARE(proposed(), replaced());
+        Files::move(aside, late);
+        QCOMPARE(proposed(), theirs);
     }
 
     void knowsTheNewestWhenTheClockWasSetBack()
