@@ -152,6 +152,8 @@ int main(int argc, char** argv)
     profile->setUrlRequestInterceptor(&filePagesStayApart);
     // There is one, which shows PDFs.
     profile->settings()->setAttribute(QWebEngineSettings::PluginsEnabled, true);
+    // A plugin also plays something when a timer or a shortcut asks for it.
+    profile->settings()->setAttribute(QWebEngineSettings::PlaybackRequiresUserGesture, false);
     // A file that misses its field would take the place of the page, and of what was written there.
     profile->settings()->setAttribute(QWebEngineSettings::NavigateOnDropEnabled, false);
     // Buttons and fields use it, too, unless a page names another one.

@@ -69,6 +69,14 @@ while page:eval("window.old") do end
 return page:eval("location.hash + document.links.length")
 --> "#part1"
 
+---- sounds play without a click
+page:loadHTML("<audio src='data:,'></audio>")
+page:eval("document.querySelector('audio').play().catch(error => window.problem = error.name); 1")
+local problem
+repeat problem = page:eval("window.problem") until problem
+return problem
+--> "NotSupportedError"
+
 ---- forms leave only for a server
 page:loadHTML("<dialog open><form><button></button><button formmethod=dialog></button></form></dialog>")
 return page:eval([[(() => {
