@@ -98,7 +98,11 @@ void MenuActionExecutor::executeMenuItem(
         if (!known)
             return finishExecution(item, known.error(), completion);
         const auto runIfSame = [=](const MenuItem& resolved, const ActionCompletion& finish) {
-            const auto check = [known] { known.value().requireSame(); };
+            const auto check = [=] {
+                // The question may have been open for long.
+                waitForAnswer(item, *context);
+                known.value().requireSame();
+            };
             inBackground(qApp, check, [=](const Outcome<void>& outcome) {
                 outcome ? run(resolved, finish) : finish(outcome);
             });

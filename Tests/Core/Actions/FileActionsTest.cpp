@@ -525,10 +525,19 @@ private Q_SLOTS:
         item.requireConfirm = true;
         actions.start(item, { fileOnShare });
         QTRY_COMPARE(actions.panels.openPanels(), 1);
+
+        // Also when it goes while the question is open.
+        isServerGone = false;
+        actions.alerts.meanwhile = [] { isServerGone = true; };
+        actions.alerts.answerNext("执行");
+        actions.start(item, { fileOnShare });
+        QTRY_COMPARE(actions.panels.openPanels(), 2);
         actions.panels.cancel();
         serverIsBack.give(true);
+        QTRY_COMPARE(actions.panels.openPanels(), 0);
         QVERIFY(actions.waitForOutcome());
-        QVERIFY(actions.alerts.asked().isEmpty());
+        QCOMPARE(actions.alerts.asked().size(), 1);
+        QVERIFY(actions.actionLog().isEmpty());
     }
 
     void aPlaceAmongTheFilesKeepsAllOfThem()
