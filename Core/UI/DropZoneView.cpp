@@ -67,6 +67,8 @@ DropZoneView::DropZoneView(const Options& options, QWidget* parent)
 void DropZoneView::setFiles(const QStringList& files)
 {
     m_files = files;
+    // A field for one file, which this may have been, stores an empty text for none.
+    m_files.removeAll(QString());
     updateFileList();
 }
 

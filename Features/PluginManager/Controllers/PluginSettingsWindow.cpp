@@ -5,8 +5,10 @@
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSettings.h"
 #include "Core/UI/FormDialogController.h"
+#include "Core/UI/FormField.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Values/WrittenText.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
@@ -54,6 +56,20 @@ Value::List declaredFields(const Value& config)
     return isUsable ? fields : Value::List();
 }
 
+/// Can the field show it? An earlier version of the plugin may have had another type there, or
+/// other options.
+bool isValueOf(Value field, const Value& value)
+{
+    constexpr int anyWidth = 400;
+    field.insert("default", value);
+    const FormFieldDescription description(field, anyWidth);
+    const std::unique_ptr<FormField> filled(
+        description.isComplete() ? FormField::make(description) : nullptr);
+    if (!filled || description.unreadKeys().contains("default"))
+        return false;
+    return description.type != QLatin1String("select") || filled->value() == writtenText(value);
+}
+
 Value::List fieldsWithValues(const Value& config, const QString& pluginId)
 {
     const auto stored = storedSettings(pluginId);
@@ -63,7 +79,8 @@ Value::List fieldsWithValues(const Value& config, const QString& pluginId)
             const auto value = stored.constFind(name);
             if (name.isEmpty() || value == stored.cend())
                 continue;
-            field.insert("default", *value);
+            if (isValueOf(field, *value))
+                field.insert("default", *value);
             break;
         }
     }
@@ -108,7 +125,7 @@ void save(const Plugin& plugin, const Value::List& fields, const Value::Dictiona
             const auto stored = settings.constFind(name);
             // The plugin has set it meanwhile, and the user has left it alone.
             if (stored != settings.cend() && *stored != field["default"]
-                && value == shown.value(name))
+                && value == shown.value(name) && isValueOf(field, *stored))
                 continue;
             // A field without a value, such as an emptied number, has no entry.
             if (value.isNull())

@@ -759,6 +759,31 @@ private Q_SLOTS:
         QTEST(Json::text(Json::parse(Files::contents(file))).toUtf8(), "saved");
     }
 
+    void settingsFormDoesWithoutWhatAnEarlierVersionHasStored()
+    {
+        const InstalledPlugin installed("com.example.updated", {},
+            R"(, "settings": {"title": "Form", "fields": [
+                {"type": "number", "label": "A", "key": "text", "default": 5},
+                {"type": "text", "label": "A", "key": "number", "default": "a"},
+                {"type": "checkbox", "label": "A", "key": "choice", "default": true},
+                {"type": "select", "label": "A", "key": "option", "options": ["a", "b", "c"],
+                    "default": "b"},
+                {"type": "select", "label": "A", "key": "same", "options": ["a", "b", "c"],
+                    "default": "b"},
+                {"type": "dropzone", "label": "A", "key": "folder"}]})");
+        PluginConfigCache::shared().invalidateAll();
+        auto settings = installed.plugin.settings();
+        settings.saveAll({ { "text", "many" }, { "number", 7 }, { "choice", "on" },
+            { "option", "gone" }, { "same", "c" }, { "folder", "" } });
+        PluginSettingsWindow::show(installed.plugin, nullptr);
+        auto* form = UserActs::openDialog("Form");
+        QVERIFY(form);
+        form->accept();
+        QCOMPARE(Value(installed.plugin.settings().loadAll()),
+            Value::dictionary({ { "text", 5.0 }, { "number", "7" }, { "choice", true },
+                { "option", "b" }, { "same", "c" }, { "folder", Value::List() } }));
+    }
+
     void settingsFormLeavesWhatThePluginHasSetMeanwhile()
     {
         const InstalledPlugin installed("com.example.settings", {},
