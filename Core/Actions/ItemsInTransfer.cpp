@@ -73,7 +73,8 @@ void ItemsInTransfer::refuseRemoval(const QStringList& paths)
     const auto& places = transfers().places;
     const auto refuse = [](const QString& place) {
         throw MenuActionError(MenuActionError::OperationFailed,
-            localized("「%@」还在复制或移动。请等它完成后再删除。", QFileInfo(place).fileName()));
+            localized("「%@」还在复制或移动。请等它完成后再删除。如果您已取消，它还在等待磁盘响应。",
+                QFileInfo(place).fileName()));
     };
     for (const auto& place : removed) {
         if (coversPlace(places, place))
