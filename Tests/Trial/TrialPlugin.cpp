@@ -65,13 +65,17 @@ int create(const QString& folder)
     return 0;
 }
 
-/// A signed copy of the folder, without the file that tells the editor of this machine's folders.
+/// A signed copy of the folder, without what is for its author alone: the file that tells the
+/// editor of this machine's folders, and Git's history, which goes on after the signature.
 QString signedCopy(const QString& folder, const QTemporaryDir& copies, const QString& keyFile)
 {
     const auto copy = copies.filePath("plugin");
     Files::copy(QFileInfo(folder).canonicalFilePath(), copy);
     PluginFolder::makeWritable(copy);
-    QFile::remove(copy + editorFile);
+    for (const auto& path : { copy + editorFile, copy + "/.git" }) {
+        if (Files::isTaken(path))
+            Files::remove(path);
+    }
     if (!PluginSignatureVerifier::signPlugin(copy, signingKey(keyFile)))
         throw AppError("TrialPlugin", 1, "The plugin couldn't be signed.");
     return copy;
