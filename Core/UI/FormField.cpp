@@ -80,6 +80,12 @@ std::optional<QStringList> FormFieldDescription::shownTexts(const char* key) con
     return used(key, writtenTexts(m_properties[key]));
 }
 
+std::optional<QDate> FormFieldDescription::date(const char* key) const
+{
+    const auto date = QDate::fromString(m_properties[key].text().value_or(QString()), "yyyy-MM-dd");
+    return used(key, date.isValid() ? std::optional(date) : std::nullopt);
+}
+
 bool FormFieldDescription::isComplete() const
 {
     return type == QLatin1String("label") || type == QLatin1String("separator") || (id && label);
@@ -570,10 +576,8 @@ public:
     {
         addCaption(*description.label);
         leaveWheelToForm(m_date);
-        const auto date
-            = QDate::fromString(description.text("default").value_or(QString()), "yyyy-MM-dd");
-        if (date.isValid())
-            m_date->setDate(date);
+        if (const auto date = description.date("default"))
+            m_date->setDate(*date);
         addRow(m_date, m_date);
     }
 

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Values/Flag.h"
 
+#include <QDate>
 #include <QSet>
 #include <QWidget>
 
@@ -29,6 +30,8 @@ public:
         return used(key, m_properties[key].textList());
     }
     std::optional<QStringList> shownTexts(const char* key) const;
+    /// Written like "2026-12-25".
+    std::optional<QDate> date(const char* key) const;
     /// Does it say all that its type needs?
     bool isComplete() const;
     /// Entries that were of no use, perhaps since they are misspelt or of another kind.

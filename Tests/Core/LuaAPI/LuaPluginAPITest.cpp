@@ -177,10 +177,12 @@ private Q_SLOTS:
         QTest::newRow("of a field")
             << "app.dialog.form { title = 'a', onLoad = function(form) form:close() end, fields = {"
                " { type = 'text', id = 'a', label = 'a', default = 'a', placeholder = 'b' },"
-               " { type = 'select', id = 'b', label = 'b', options = { 'a', nil, 'c' } } } }"
+               " { type = 'select', id = 'b', label = 'b', options = { 'a', nil, 'c' } },"
+               " { type = 'date', id = 'c', label = 'c', default = '25.12.2026' } } }"
             << QStringList {
                    "A “text” field of app.dialog.form doesn't use the option “placeholder”",
-                   "A “select” field of app.dialog.form doesn't use the option “options”"
+                   "A “select” field of app.dialog.form doesn't use the option “options”",
+                   "A “date” field of app.dialog.form doesn't use the option “default”"
                };
         QTest::newRow("a field that doesn't appear")
             << "app.dialog.form { title = 'a', onLoad = function(form) form:close() end, fields = {"
