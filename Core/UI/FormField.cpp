@@ -320,7 +320,7 @@ public:
     void setValue(const Value& value) override { select(writtenText(value)); }
     void setOptions(const QStringList& options) override
     {
-        const auto selected = m_choices->currentText();
+        const auto selected = m_choices->count() > 0 ? m_choices->currentText() : m_awaited;
         m_choices->clear();
         m_choices->addItems(options);
         select(selected);
@@ -337,6 +337,8 @@ private:
 
     void select(const std::optional<QString>& title)
     {
+        if (m_choices->count() == 0)
+            m_awaited = title.value_or(QString());
         if (const auto index
             = title ? m_choices->findText(*title, Qt::MatchExactly | Qt::MatchCaseSensitive) : -1;
             index >= 0)
@@ -344,6 +346,8 @@ private:
     }
 
     ChoiceBox* m_choices;
+    /// To be chosen as soon as there are options.
+    QString m_awaited;
 };
 
 /// The title stands beside the box, since a check box of its own can't wrap it.

@@ -574,6 +574,15 @@ private Q_SLOTS:
         QVERIFY(log.contains("Field not found: none"));
     }
 
+    void theDefaultWaitsForTheOptions()
+    {
+        const auto form = makeForm(
+            R"([{"type": "select", "id": "id", "label": "Field", "default": "b", "loading": true}])");
+        form->setFieldOptions("id", {});
+        form->setFieldOptions("id", { "a", "b" });
+        QCOMPARE(form->collectValues(), onlyValue(R"("b")"));
+    }
+
     void whatIsFilledInHoldsUpALogout()
     {
         const GnomeSession session;
