@@ -1,7 +1,6 @@
 #include "Core/Data/MenuManager.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
-#include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Session/RunningApplications.h"
 #include "Platform/Base/Session/SessionService.h"
 #include "Platform/Desktop/Input/Pasteboard.h"
@@ -13,11 +12,11 @@
 #include "Tests/Support/TestContainer.h"
 
 #include <csignal>
+#include <QDBusConnection>
 #include <QProcess>
 #include <QScopeGuard>
 #include <QStandardPaths>
 #include <QTest>
-#include <QWidget>
 
 using DesktopUser::activateWindow;
 using DesktopUser::press;
@@ -27,6 +26,10 @@ namespace {
 
 const QString application = "net.brenlow.Tevolta.pro";
 const QString extension = "net.brenlow.Tevolta.pro.FinderSync";
+
+/// A menu that was opened too early stays as it is, so the first ones are soon given up.
+constexpr int attempts = 7;
+int timeForMenu(int attempt) { return 500 << attempt; }
 
 bool run(const QString& program, const QStringList& arguments)
 {
@@ -38,15 +41,6 @@ QStringList lines(const QString& path)
     QFile file(path);
     return file.open(QIODevice::ReadOnly) ? pathText(file.readAll()).split('\n', Qt::SkipEmptyParts)
                                           : QStringList();
-}
-
-/// The process whose icons lie below all windows, or 0.
-auto desktopProcess()
-{
-    const auto windows = DesktopWindows::real().allWindows();
-    const auto window = std::ranges::find(
-        windows, DesktopWindows::Window::Kind::Desktop, &DesktopWindows::Window::kind);
-    return window == windows.end() ? 0 : window->process;
 }
 
 /// The list of recent files, as a program leaves it that has opened this one.
@@ -92,6 +86,8 @@ private Q_SLOTS:
 
         QVERIFY(
             run(m_bundle + "/Library/LaunchServices/pluginkit", { "-e", "use", "-i", extension }));
+        QVERIFY(QDBusConnection::sessionBus().connect(extension, {},
+            "org.freedesktop.DBus.Properties", "PropertiesChanged", this, SLOT(hearOfNewMenu())));
         // Its windows are found by their English titles.
         qputenv("LANGUAGE", "en");
         m_fileManager.setProcessChannelMode(QProcess::ForwardedChannels);
@@ -154,12 +150,12 @@ private Q_SLOTS:
                                 const QStringList& expected, const QStringList& keys,
                                 const std::function<void()>& meanwhile = [] {},
                                 const std::function<void()>& prepare = [] {}) {
-            for (int attempt = 0; attempt < 5; ++attempt) {
+            for (int attempt = 0; attempt < attempts; ++attempt) {
                 QFile::remove(m_output);
                 prepare();
                 press(keys + QStringList { "Menu" });
                 meanwhile();
-                if (!DesktopUser::choose(accessibleName, m_item.title, 10'000))
+                if (!DesktopUser::choose(accessibleName, m_item.title, timeForMenu(attempt)))
                     press({ "Escape" });
                 else if (comesTrue([&] { return !lines(m_output).isEmpty(); })
                     && lines(m_output) == expected)
@@ -206,8 +202,10 @@ private Q_SLOTS:
         QTRY_COMPARE(isShown(m_files), tellsFolders ? std::optional(true) : std::nullopt);
         QTRY_COMPARE(isShown(m_elsewhere), tellsFolders ? std::optional(false) : std::nullopt);
 
-        m_item.title = "Note it in " + program;
-        m_item = MenuManager::shared().save(m_item);
+        changeMenu([&] {
+            m_item.title = "Note it in " + program;
+            m_item = MenuManager::shared().save(m_item);
+        });
         QVERIFY(runsOn({ m_files }, keysToSelectNothing));
         QVERIFY(program != "nautilus" || opensEachOfTwoSubmenus(accessibleName));
         QCOMPARE(RunningApplications::shared().processes(application).size(), 1);
@@ -233,7 +231,7 @@ private Q_SLOTS:
         QVERIFY(activateWindow("^(Recent|最近)"));
         const auto runs = [&] {
             press({ "ctrl+a", "Menu" });
-            if (!DesktopUser::choose(program, m_item.title, 10'000)) {
+            if (!DesktopUser::choose(program, m_item.title, 2000)) {
                 press({ "Escape" });
                 return false;
             }
@@ -300,7 +298,7 @@ private Q_SLOTS:
         });
 
         // Before that a click would open the menu of the window manager.
-        QTRY_VERIFY(desktopProcess());
+        QTRY_VERIFY(DesktopUser::desktopProcess());
 
         // One below the other: file system, home folder, and the others in any order.
         QStringList offers;
@@ -329,164 +327,18 @@ private Q_SLOTS:
         QTRY_COMPARE(lines(m_output), passed);
     }
 
-    void restartBringsTheDesktopBack_data()
-    {
-        QTest::addColumn<QString>("folderApplication");
-        QTest::addColumn<QString>("session");
-        QTest::newRow("thunar") << "thunar.desktop"
-                                << "exec xfdesktop";
-        // Like the session of MATE.
-        QTest::newRow("caja") << "caja-folder-handler.desktop"
-                              << "while caja --force-desktop; do sleep 0.3; done";
-    }
-    void restartBringsTheDesktopBack()
-    {
-        QFETCH(QString, folderApplication);
-        QFETCH(QString, session);
-        const QString program = QTest::currentDataTag();
-        if (QStandardPaths::findExecutable(program).isEmpty()
-            || QStandardPaths::findExecutable("xfdesktop").isEmpty())
-            QSKIP("It isn't installed.");
-        QVERIFY(run("gio", { "mime", "inode/directory", folderApplication }));
-        const auto home = qgetenv("HOME");
-        qputenv("HOME", QFile::encodeName(m_folder.filePath("home")));
-        QProcess shell;
-        auto environment = QProcessEnvironment::systemEnvironment();
-        environment.insert("KNOWN_TO_THE_SESSION", "yes");
-        shell.setProcessEnvironment(environment);
-        shell.start("sh", { "-c", session });
-        const auto end = qScopeGuard([&] {
-            shell.kill();
-            shell.waitForFinished();
-            run(program, { "-q" });
-            if (const auto process = desktopProcess())
-                kill(static_cast<pid_t>(process), SIGTERM);
-            qputenv("HOME", home);
-        });
-        QTRY_VERIFY(desktopProcess());
-        const auto before = desktopProcess();
-
-        bool hasOpened = false;
-        FileManagerProgram::real().restart([&] { hasOpened = run("gio", { "open", m_files }); });
-
-        QTRY_VERIFY_WITH_TIMEOUT(hasOpened, 20'000);
-        QTRY_VERIFY(desktopProcess() && desktopProcess() != before);
-        QCOMPARE(ProcessFacts::variable(desktopProcess(), "KNOWN_TO_THE_SESSION"), "yes");
-        QVERIFY(activateWindow("^files"));
-    }
-
-    void restartOpensTheFoldersAgain_data()
-    {
-        QTest::addColumn<QString>("folderApplication");
-        QTest::addColumn<QStringList>("options");
-        const QStringList tabs { "--tabs" };
-        QTest::newRow("nautilus") << "org.gnome.Nautilus.desktop" << QStringList();
-        QTest::newRow("nemo") << "nemo.desktop" << tabs;
-        QTest::newRow("caja") << "caja-folder-handler.desktop" << tabs;
-    }
-    void restartOpensTheFoldersAgain()
-    {
-        QFETCH(QString, folderApplication);
-        QFETCH(QStringList, options);
-        const QString program = QTest::currentDataTag();
-        if (QStandardPaths::findExecutable(program).isEmpty())
-            QSKIP("It isn't installed.");
-        QVERIFY(run("gio", { "mime", "inode/directory", folderApplication }));
-        m_fileManager.start(program, options + QStringList { m_files, m_elsewhere });
-        QVERIFY(activateWindow("^(files|elsewhere)"));
-
-        bool hasEnded = false;
-        FileManagerProgram::real().restart([&] { hasEnded = true; });
-
-        QTRY_VERIFY(hasEnded);
-        QVERIFY(activateWindow("^files"));
-        QVERIFY(activateWindow("^elsewhere"));
-        run(program, { "-q" });
-    }
-
-    /// Thunar waits for the disks of others, too.
-    void restartHelpsAgainstOneThatHangs()
-    {
-        if (QStandardPaths::findExecutable("thunar").isEmpty())
-            QSKIP("It isn't installed.");
-        openThunar();
-        kill(static_cast<pid_t>(m_fileManager.processId()), SIGSTOP);
-
-        restartFileManager();
-        QVERIFY(Workspace::real().open(m_elsewhere));
-        QVERIFY(activateWindow("elsewhere - Thunar"));
-        run("thunar", { "-q" });
-    }
-
-    /// As a copy does that has met a file of the same name.
-    void restartHelpsAgainstOneThatAsksSomething()
-    {
-        if (QStandardPaths::findExecutable("thunar").isEmpty())
-            QSKIP("It isn't installed.");
-        openThunar();
-        QVERIFY(!FileManagerProgram::real().isAtWork());
-        DesktopUser::xdotool({ "key", "ctrl+shift+n" });
-        QVERIFY(activateWindow("New Folder"));
-        QVERIFY(FileManagerProgram::real().isAtWork());
-
-        restartFileManager();
-        QVERIFY(activateWindow("files - Thunar"));
-        run("thunar", { "-q" });
-    }
-
-    /// Editors and players open folders, too, and so may a file manager of another desktop.
-    void otherProgramsForFoldersAreLeftAlone_data()
-    {
-        QTest::addColumn<QString>("folderApplication");
-        QTest::addColumn<QByteArray>("desktop");
-        QTest::newRow("editor") << "FileManagerMenuTest.desktop" << QByteArray();
-        QTest::newRow("Xfce's own settings") << "caja-folder-handler.desktop" << QByteArray("XFCE");
-    }
-    void otherProgramsForFoldersAreLeftAlone()
-    {
-        QFETCH(QString, folderApplication);
-        QFETCH(QByteArray, desktop);
-        if (QStandardPaths::findExecutable("thunar").isEmpty())
-            QSKIP("It isn't installed.");
-        const auto applications = qEnvironmentVariable("XDG_DATA_HOME") + "/applications";
-        const auto settings = qEnvironmentVariable("XDG_CONFIG_HOME") + "/xfce4";
-        Files::makeFolder(applications);
-        Files::makeFolder(settings);
-        Files::replaceContents(applications + "/FileManagerMenuTest.desktop",
-            "[Desktop Entry]\nType=Application\nName=Editor\nExec=true %F\n"
-            "MimeType=inode/directory;\n");
-        Files::replaceContents(settings + "/helpers.rc", "FileManager=thunar\n");
-        QVERIFY(run("gio", { "mime", "inode/directory", folderApplication }));
-        const auto previousDesktop = qgetenv("XDG_CURRENT_DESKTOP");
-        qputenv("XDG_CURRENT_DESKTOP", desktop);
-        const auto end = qScopeGuard([&] {
-            run("thunar", { "-q" });
-            qputenv("XDG_CURRENT_DESKTOP", previousDesktop);
-        });
-        m_fileManager.start("thunar", { m_files });
-        QVERIFY(activateWindow("files - Thunar"));
-        QWidget editor;
-        editor.setWindowTitle("Unsaved");
-        editor.show();
-        QVERIFY(activateWindow("Unsaved"));
-        const auto window = DesktopWindows::real().activeWindow();
-        const auto windows = DesktopWindows::real().allWindows();
-        const auto own = std::ranges::find(windows, window, &DesktopWindows::Window::id);
-        QVERIFY(own != windows.end());
-        QCOMPARE(own->application, "FileManagerMenuTest.desktop");
-
-        QVERIFY(!FileManagerProgram::real().owns(*own));
-        bool hasEnded = false;
-        // A signal to the editor would end this test.
-        FileManagerProgram::real().restart([&] { hasEnded = true; });
-        QTRY_VERIFY(hasEnded);
-        QCOMPARE(m_fileManager.state(), QProcess::NotRunning);
-        QVERIFY(activateWindow("files - Thunar"));
-        QVERIFY(Workspace::real().open(m_elsewhere));
-        QVERIFY(activateWindow("elsewhere - Thunar"));
-    }
+public Q_SLOTS:
+    void hearOfNewMenu() { m_isMenuNew = true; }
 
 private:
+    /// Ends when the file manager hears of the change, too.
+    void changeMenu(const std::function<void()>& change)
+    {
+        m_isMenuNew = false;
+        change();
+        QTRY_VERIFY(m_isMenuNew);
+    }
+
     /// A copy of the build's bundle in which a program without windows plays the application.
     void makeBundle()
     {
@@ -516,21 +368,25 @@ private:
             entry.scriptContent = "echo " + name + " > '" + m_output + "'";
             return MenuManager::shared().save(entry);
         };
-        addEntry("first", addSubmenu({}));
-        const auto second = addSubmenu({});
-        addEntry("second", second);
+        MenuItem second;
+        changeMenu([&] {
+            addEntry("first", addSubmenu({}));
+            second = addSubmenu({});
+            addEntry("second", second);
+        });
         // What lies below the pointer would be marked.
         DesktopUser::xdotool({ "mousemove", "0", "0" });
         // The menu ends with them and one entry of the file manager.
         const auto opens
             = [&](const QString& name, const QStringList& keys, const QString& menuKey = "Menu") {
-                  for (int attempt = 0; attempt < 5; ++attempt) {
+                  for (int attempt = 0; attempt < attempts; ++attempt) {
                       QFile::remove(m_output);
                       press({ menuKey });
-                      if (DesktopUser::sees(accessibleName, name, 10'000))
+                      if (DesktopUser::sees(accessibleName, name, timeForMenu(attempt))) {
                           press(keys + QStringList { "Return", "Down", "Return" });
-                      if (QTest::qWaitFor([&] { return !lines(m_output).isEmpty(); }, 5000))
-                          return lines(m_output) == QStringList(name);
+                          if (QTest::qWaitFor([&] { return !lines(m_output).isEmpty(); }, 5000))
+                              return lines(m_output) == QStringList(name);
+                      }
                       press({ "Escape", "Escape" });
                   }
                   return false;
@@ -539,29 +395,20 @@ private:
             return false;
 
         // The menu in the path bar keeps submenus of submenus.
-        const auto inner = addSubmenu(second);
+        MenuItem inner;
+        MenuItem old;
+        changeMenu([&] {
+            inner = addSubmenu(second);
+            old = addEntry("old", inner);
+        });
         const QStringList toInner { "Up", "Up", "Return", "Up" };
-        const auto old = addEntry("old", inner);
         if (!opens("old", toInner))
             return false;
-        MenuManager::shared().remove(*old.id);
-        addEntry("new", inner);
+        changeMenu([&] {
+            MenuManager::shared().remove(*old.id);
+            addEntry("new", inner);
+        });
         return opens("new", toInner, "F10");
-    }
-
-    void openThunar()
-    {
-        QVERIFY(run("gio", { "mime", "inode/directory", "thunar.desktop" }));
-        m_fileManager.start("thunar", { m_files });
-        QVERIFY(activateWindow("files - Thunar"));
-    }
-
-    void restartFileManager()
-    {
-        bool hasEnded = false;
-        FileManagerProgram::real().restart([&] { hasEnded = true; });
-        QTRY_VERIFY_WITH_TIMEOUT(hasEnded, 30'000);
-        QCOMPARE(m_fileManager.state(), QProcess::NotRunning);
     }
 
     TestContainer m_container;
@@ -574,6 +421,7 @@ private:
     const QString m_elsewhere = m_folder.filePath("a folder with a name of some length/elsewhere");
     const QString m_output = m_folder.filePath("output");
     QProcess m_fileManager;
+    bool m_isMenuNew = false;
     MenuItem m_item { "Note it", ActionType::script };
 };
 

@@ -1,8 +1,10 @@
 #include "Tests/Support/DesktopUser.h"
 
 #include "Platform/Base/AppError.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Platform/Desktop/Windows/WindowElements.h"
 
+#include <algorithm>
 #include <QDBusArgument>
 #include <QDBusConnection>
 #include <QDBusMessage>
@@ -167,6 +169,14 @@ bool DesktopUser::choose(const QString& program, const QString& entry, int time)
         return false;
     }
     return true;
+}
+
+qint64 DesktopUser::desktopProcess()
+{
+    const auto windows = DesktopWindows::real().allWindows();
+    const auto window = std::ranges::find(
+        windows, DesktopWindows::Window::Kind::Desktop, &DesktopWindows::Window::kind);
+    return window == windows.end() ? 0 : window->process;
 }
 
 bool DesktopUser::hideTrashOfXfce()

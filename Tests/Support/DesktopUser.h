@@ -25,6 +25,8 @@ bool choose(const QString& program, const QString& entry, int time = patience);
 /// Is it there within this time, in milliseconds?
 bool sees(const QString& program, const QString& name, int time = patience);
 
+/// The process whose icons lie below all windows, or 0.
+qint64 desktopProcess();
 /// Not every machine has a trash, and its icon would move those below it. Before xfdesktop starts.
 bool hideTrashOfXfce();
 
