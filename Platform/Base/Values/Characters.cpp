@@ -32,6 +32,35 @@ bool isAlwaysAlone(QChar unit)
 /// Much faster than to look for their ends.
 bool eachTakesOneUnit(const QString& text) { return std::ranges::all_of(text, isAlwaysAlone); }
 
+/// Where each character begins, then the end of the text. Empty when each takes one unit.
+QList<qsizetype> findStarts(const QString& text)
+{
+    if (eachTakesOneUnit(text))
+        return {};
+    QList<qsizetype> starts;
+    auto* iterator = openIterator(text);
+    for (auto start = ubrk_first(iterator); start != UBRK_DONE; start = ubrk_next(iterator))
+        starts.append(start);
+    ubrk_close(iterator);
+    return starts;
+}
+
+/// Plugins go through a text by asking for one character after the other, so the last text stays
+/// known.
+QList<qsizetype> startsIn(const QString& text)
+{
+    constexpr qsizetype longestKept = 1 << 20;
+    if (text.size() > longestKept)
+        return findStarts(text);
+    thread_local QString lastText;
+    thread_local QList<qsizetype> lastStarts;
+    if (lastText != text) {
+        lastStarts = findStarts(text);
+        lastText = text;
+    }
+    return lastStarts;
+}
+
 QString withSeparateAccents(const QString& text)
 {
     if (std::ranges::all_of(text, [](QChar unit) { return unit < firstAccented; }))
@@ -52,13 +81,8 @@ QString withSeparateAccents(const QString& text)
 
 Characters::Characters(const QString& text)
     : m_text(text)
+    , m_starts(startsIn(text))
 {
-    if (eachTakesOneUnit(text))
-        return;
-    auto* iterator = openIterator(text);
-    for (auto start = ubrk_first(iterator); start != UBRK_DONE; start = ubrk_next(iterator))
-        m_starts.append(start);
-    ubrk_close(iterator);
 }
 
 qsizetype Characters::count() const
