@@ -44,7 +44,7 @@ function app.date.time() end
 ---@return Failure? failure
 function app.date.format(timestamp, pattern) end
 
----Reads a text that has exactly the form of the pattern.
+---Reads a text that has exactly the form of the pattern. A time that summer time skips, as cameras write it whose clock nobody has put forward, is that of the right clock: 3:30 for 2:30.
 ---```lua
 ---app.date.year(app.date.parse("25.12.2026", "dd.MM.yyyy")) --> 2026
 ---```

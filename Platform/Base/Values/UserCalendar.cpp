@@ -50,20 +50,18 @@ UCalendarDateFields icuField(UserCalendar::Field field)
     Q_UNREACHABLE();
 }
 
-bool namesTimeOfDay(void** calendar)
-{
-    const auto fields = { UCAL_AM_PM, UCAL_HOUR, UCAL_HOUR_OF_DAY, UCAL_MINUTE, UCAL_SECOND,
-        UCAL_MILLISECOND, UCAL_MILLISECONDS_IN_DAY };
-    return std::ranges::any_of(fields, [&](auto field) { return ucal_isSet(calendar, field); });
-}
-
-/// Nothing for the 30th of February, and for times that summer time skips.
+/// Nothing for the 30th of February. Clocks that nobody has put forward, such as those of cameras,
+/// show times that summer time skips: 2:30 is 3:30 then.
 std::optional<double> existingTime(void** calendar)
 {
+    // Universal time skips none.
+    const std::unique_ptr<icu::Calendar> universal(
+        reinterpret_cast<icu::Calendar*>(calendar)->clone());
+    universal->setTimeZone(*icu::TimeZone::getGMT());
+    universal->setLenient(false);
     UErrorCode status = U_ZERO_ERROR;
-    ucal_setAttribute(calendar, UCAL_LENIENT, false);
+    universal->getTime(status);
     const double time = ucal_getMillis(calendar, &status) / 1000;
-    ucal_setAttribute(calendar, UCAL_LENIENT, true);
     return U_SUCCESS(status) ? std::optional(time) : std::nullopt;
 }
 
@@ -177,12 +175,7 @@ std::optional<double> UserCalendar::parse(
         if (year < 1000 && !text.contains(QString::number(year).rightJustified(4, '0')))
             return std::nullopt;
     }
-    if (time || namesTimeOfDay(calendar))
-        return time;
-    // Where summer time begins at midnight, that day has no 0:00, but it has a noon.
-    ucal_set(calendar, UCAL_HOUR_OF_DAY, 12);
-    const auto noon = existingTime(calendar);
-    return noon ? std::optional(startOf(*noon, Unit::Day)) : std::nullopt;
+    return time;
 }
 
 int UserCalendar::field(double time, Field field) const

@@ -98,9 +98,14 @@ return { d.format(0), d.iso(0.9), d.format(summer, "d. MMMM yyyy"), d.iso(summer
 local d = app.date
 return { select(2, d.parse("2024-02-30", "yyyy-MM-dd")).message, (d.parse("2024-01-01 10")),
     (d.parse("2024-01-01x", "yyyy-MM-dd")), (d.parse("25.12.26", "dd.MM.yyyy")),
-    (d.parse("2024-03-31 02:30:00")), (d.year(1 / 0)), d.isToday(0 / 0),
+    (d.year(1 / 0)), d.isToday(0 / 0),
     app.json.stringify(d.parse("15:30", "HH:mm") - d.parse("2000-01-01 00:00:00")) }
---> {"1":"Failed to parse date '2024-02-30' with pattern 'yyyy-MM-dd'","7":false,"8":"55800"}
+--> {"1":"Failed to parse date '2024-02-30' with pattern 'yyyy-MM-dd'","6":false,"7":"55800"}
+
+---- clocks that nobody has put forward
+local d = app.date
+return { d.format(d.parse("2024:03:31 02:30:00", "yyyy:MM:dd HH:mm:ss")) }
+--> ["2024-03-31 03:30:00"]
 
 ---- dates out of reach
 local d, result = app.date, {}

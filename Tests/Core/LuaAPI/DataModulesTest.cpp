@@ -131,17 +131,18 @@ private Q_SLOTS:
         QTEST(m_sandbox->result(code), "result");
     }
 
-    void aDayWithoutMidnightIsADate()
+    void timesThatSummerTimeSkipsComeLater()
     {
         qputenv("TZ", "America/Santiago");
-        const auto result
-            = m_sandbox->result("local d = app.date\n"
-                                "return { d.format(d.parse('06.09.26', 'dd.MM.yy')),"
-                                " d.parse('2026-09-06 00:30:00') == nil,"
-                                " d.parse('31.09.26', 'dd.MM.yy') == nil,"
-                                " d.format(d.endOf(d.parse('2026-09-06 12:00:00'), 'day')) }");
+        const auto result = m_sandbox->result(
+            "local d = app.date\n"
+            "return { d.format(d.parse('06.09.26', 'dd.MM.yy')),"
+            " d.format(d.parse('2026-09-06 00:30:00')), d.parse('2026-09-06 24:30:00') == nil,"
+            " d.parse('31.09.26', 'dd.MM.yy') == nil,"
+            " d.format(d.endOf(d.parse('2026-09-06 12:00:00'), 'day')) }");
         qputenv("TZ", "Europe/Berlin");
-        QCOMPARE(result, "[\"2026-09-06 01:00:00\",true,true,\"2026-09-06 23:59:59\"]");
+        QCOMPARE(result,
+            "[\"2026-09-06 01:00:00\",\"2026-09-06 01:30:00\",true,true,\"2026-09-06 23:59:59\"]");
     }
 
     /// The library for dates doesn't know yet that summer time has been abolished there.
