@@ -40,6 +40,12 @@ bool isUsable(const BackupContents& backup, const QString& name)
 
 QStringList CloudBackups::earlierNames() const { return namesIn(earlierFolders()); }
 
+bool CloudBackups::isEarlier(const QString& name) const
+{
+    return earlierNames().contains(name)
+        && isUsable(BackupContents(earlierFolders() + '/' + name), name);
+}
+
 bool CloudBackups::has(const QString& identity) const
 {
     // Reading a database takes longer.

@@ -89,7 +89,7 @@ QList<CloudBackups::Backup> CloudBackups::all() const
     const auto last = BackupContents(documents()).identity();
     add(last, documents());
     for (const auto& name : separateNames()) {
-        if (name != last)
+        if (name != last && !isEarlier(name))
             add(name, separateFolders() + '/' + name);
     }
     std::ranges::stable_sort(backups, std::greater(), &Backup::order);
@@ -154,7 +154,8 @@ QStringList CloudBackups::replace(const QStringList& old, const QString& newIden
         exchangeItems(copy.path, separate);
     QStringList replaced;
     for (const auto& name : separateNames()) {
-        if (old.contains(name) && setAside(separateFolders() + '/' + name, name))
+        const bool isBack = name != newIdentity && isWhole(earlierFolders(), name);
+        if ((old.contains(name) || isBack) && setAside(separateFolders() + '/' + name, name))
             replaced.append(name);
     }
     thinOut();

@@ -1029,6 +1029,35 @@ return Tool
         QCOMPARE(marks(), all("later"));
     }
 
+    /// Some sync programs bring back what was moved.
+    void replacedBackupsMayComeBack()
+    {
+        startAnew();
+        m_memories.clear();
+        PluginFolder::discard(m_container.path("Replaced"));
+        mark("theirs");
+        QCOMPARE(backup(), "");
+        PluginFolder::discard(separate());
+        const BackupRecord record { "other", QDateTime::currentDateTime(),
+            BackupRecord::itemsIn(documents(), { "Resources", "Plugins", "PluginData" }) };
+        record.store(documents() + "/Tevolta.db");
+        const auto theirs = present();
+        QString before;
+        for (const auto* menus : { "first", "second", "third" }) {
+            mark(menus);
+            QCOMPARE(backup(), "");
+            const auto mine = LastBackup::stored().identity;
+            QCOMPARE(present(), QStringList(mine) + theirs);
+            if (!before.isEmpty())
+                Files::copy(container() + "/Earlier/" + before, separate() + '/' + before);
+            QCOMPARE(present(), QStringList(mine) + theirs);
+            before = mine;
+        }
+        QCOMPARE(earlier().size(), 2);
+        QCOMPARE(backup(), "");
+        QCOMPARE(Files::list(separate()).size(), 2);
+    }
+
     void randomStepsLoseNothing_data()
     {
         QTest::addColumn<int>("seed");
