@@ -3,6 +3,7 @@
 #include "Core/LuaAPI/TextForm.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Values/WrittenText.h"
 
 namespace {
 
@@ -22,7 +23,7 @@ LuaResult t(LuaPluginAPI& api, const LuaArguments& arguments)
     }
     QStringList values;
     for (const auto& value : list)
-        values.append(textForm(value));
+        values.append(writtenText(value).value_or(textForm(value)));
     return api.localization()->translate(key, values, defaultText(arguments));
 }
 

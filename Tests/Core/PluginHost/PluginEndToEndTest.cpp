@@ -19,7 +19,8 @@ private Q_SLOTS:
             "id": "org.example.notes", "name": "{{name}}", "version": "2.1",
             "description": "Keeps notes", "permissions": ["shell"]
         })json");
-        Files::replaceContents(folder + "/locales/zh.json", R"json({ "name": "笔记" })json");
+        Files::replaceContents(
+            folder + "/locales/zh.json", R"json({ "name": "笔记", "sum": "共 {0}" })json");
 
         ScriptedAlerts alerts;
         alerts.answerNext("允许");
@@ -57,6 +58,7 @@ private Q_SLOTS:
                     .text()
                     .value()
                     .endsWith("  [WARNING] ended with 3\n"));
+        QCOMPARE(sandbox.run("return app.i18n.t('sum', { 0.1 + 0.2 })"), Value("共 0.3"));
         QVERIFY(Files::exists(container.path("Logs/Plugins/org.example.notes.log")));
     }
 };
