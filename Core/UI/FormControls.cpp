@@ -30,7 +30,10 @@ constexpr int yearEnd = 4;
 constexpr int monthEnd = 7;
 
 /// Counting in steps of 0.1 would otherwise end at 0.30000000000000004.
-double withoutRoundingError(double number) { return QString::number(number, 'g', 12).toDouble(); }
+double withoutRoundingError(double number, int digits = 12)
+{
+    return QString::number(number, 'g', digits).toDouble();
+}
 
 QString shownNumber(double number)
 {
@@ -38,6 +41,9 @@ QString shownNumber(double number)
     locale.setNumberOptions(QLocale::OmitGroupSeparator);
     const auto size = std::abs(number);
     const auto isPlain = size == 0 || (size >= 1e-5 && size < 1e15);
+    // The sums of plugins have such errors, too; whole numbers have none.
+    if (number != std::trunc(number))
+        number = withoutRoundingError(number, 14);
     return locale.toString(number, isPlain ? 'f' : 'g', QLocale::FloatingPointShortest);
 }
 

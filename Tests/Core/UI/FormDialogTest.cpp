@@ -149,6 +149,14 @@ private Q_SLOTS:
         row("password", R"("type": "password", "default": "s")", R"("s")", type("x"), R"("x")");
         row("number keeps its value", R"("type": "number", "default": 1234567.125)", "1234567.125",
             type("0.5"), "0.5");
+        row(
+            "rounding errors aren't shown", R"("type": "number", "default": 0.30000000000000004)",
+            "0.30000000000000004",
+            [](const Form& form) {
+                control<QLineEdit>(form)->end(false);
+                QTest::keyClick(control(form), Qt::Key_5);
+            },
+            "0.35");
         row("whole number is a real one", R"("type": "number", "default": 3)", "3.0", type("x"),
             "");
         row("select", R"("type": "select", "options": ["a", "b"], "default": "b")", R"("b")",
