@@ -22,8 +22,16 @@ QString actionFolder(const MenuContext& context)
 
 void waitForAnswer(const MenuItem& item, const MenuContext& context)
 {
+    waitForAnswer(item, [&] {
+        Files::attributes(
+            context.selectedItems.value(0, context.currentDirectory.value_or(QString())));
+    });
+}
+
+void waitForAnswer(const MenuItem& item, const std::function<void()>& look)
+{
     const auto panel = panelForBusyDisk(item, ProgressPanel::Cancelling::Offered);
-    Files::attributes(context.selectedItems.value(0, context.currentDirectory.value_or(QString())));
+    look();
     if (panel.isCancelled())
         throw MenuActionError(MenuActionError::Cancelled);
 }

@@ -2,6 +2,7 @@
 
 #include "Core/UI/ProgressPanel.h"
 
+#include <functional>
 #include <QStringList>
 
 class MenuContext;
@@ -14,6 +15,8 @@ QString actionFolder(const MenuContext& context);
 /// Waits until the disk of this work answers. One on a network may never do so: then the user sees
 /// what is waited for, and can call the action off. Never on the main thread.
 void waitForAnswer(const MenuItem& item, const MenuContext& context);
+/// The same for another look at a disk.
+void waitForAnswer(const MenuItem& item, const std::function<void()>& look);
 
 /// Tells the user what an action waits for, as long as the answer lives and once that takes longer
 /// than a moment: a busy disk may take half a minute for an empty file.

@@ -1,5 +1,6 @@
 #include "Core/Actions/AdministratorRule.h"
 
+#include "Core/Actions/ActionFolder.h"
 #include "Core/Actions/Consequence.h"
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/HelperCall.h"
@@ -139,7 +140,8 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
         const KnownItems known(refused);
         if (!askRetryAsAdministrator(item, refused, reason))
             throw MenuActionError(MenuActionError::Cancelled);
-        known.requireSame();
+        // The question may have been open for long.
+        waitForAnswer(item, [&] { known.requireSame(); });
         asRoot(refused);
     });
     auto failedRetry = retried.error();

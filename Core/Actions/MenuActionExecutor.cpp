@@ -100,8 +100,7 @@ void MenuActionExecutor::executeMenuItem(
         const auto runIfSame = [=](const MenuItem& resolved, const ActionCompletion& finish) {
             const auto check = [=] {
                 // The question may have been open for long.
-                waitForAnswer(item, *context);
-                known.value().requireSame();
+                waitForAnswer(item, [&] { known.value().requireSame(); });
             };
             inBackground(qApp, check, [=](const Outcome<void>& outcome) {
                 outcome ? run(resolved, finish) : finish(outcome);

@@ -1,10 +1,13 @@
+#include "Core/Actions/AdministratorRule.h"
 #include "Core/Actions/ItemsInTransfer.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/WorkElsewhere.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Processes/OrdinaryUser.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Tests/Support/ActionRunner.h"
+#include "Tests/Support/GoneShare.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedHelper.h"
 
@@ -348,6 +351,31 @@ private Q_SLOTS:
         QTRY_COMPARE(actions.alerts.asked().size(), told + 1);
         QVERIFY(actions.alerts.asked().last().detail.contains("管理员在那里也没有权限"));
         QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    }
+
+    /// Nothing happens as administrator an hour later.
+    void aShareThatGoesDuringTheQuestionIsWaitedForInSight()
+    {
+        ActionRunner actions;
+        isServerGone = false;
+        actions.alerts.meanwhile = [] { isServerGone = true; };
+        actions.alerts.answerNext("以管理员身份重试");
+        bool isRetried = false;
+        const auto work = [&] {
+            const auto refuse = [](const QString& path) {
+                throw FileError::fromSystem(FileError::Access::Writing, EACCES, path);
+            };
+            performWithRights(copyTo("/", "user"), { fileOnShare }, refuse,
+                [&](const QStringList&) { isRetried = true; });
+        };
+        std::optional<Outcome<void>> outcome;
+        inBackground(qApp, work, [&](const Outcome<void>& ended) { outcome = ended; });
+        QTRY_COMPARE(actions.panels.openPanels(), 1);
+        actions.panels.cancel();
+        serverIsBack.give(true);
+        QTRY_VERIFY(outcome);
+        QCOMPARE(errorAs<MenuActionError>(outcome->error())->reason, MenuActionError::Cancelled);
+        QVERIFY(!isRetried);
     }
 
     /// People delete the originals of what they believe to be copied.
