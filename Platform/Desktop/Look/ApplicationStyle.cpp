@@ -71,9 +71,18 @@ void ApplicationStyle::drawPrimitive(PrimitiveElement element, const QStyleOptio
         return drawMenuFrame(*option, *painter);
     case PE_FrameTabBarBase: return;
     case PE_FrameFocusRect:
-        // Selected rows show where the keys go by their colour.
-        if (widget && widget->inherits("QAbstractItemView"))
+        if (const auto* view = qobject_cast<const QAbstractItemView*>(widget)) {
+            // Selected rows show where the keys go by their colour.
+            const auto row = view->currentIndex();
+            if (view->window()->testAttribute(Qt::WA_KeyboardFocusChange)
+                && !view->selectionModel()->isSelected(row)) {
+                // With its picture: a frame around the name alone looks like a field to rename it.
+                auto frame = *option;
+                frame.rect = view->visualRect(row);
+                drawLabelFocus(frame, *painter);
+            }
             return;
+        }
         if (widget
             && (widget->inherits("QCheckBox") || widget->inherits("QRadioButton")
                 || widget->inherits("QLabel")))

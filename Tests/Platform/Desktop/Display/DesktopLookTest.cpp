@@ -24,6 +24,7 @@
 #include <QHBoxLayout>
 #include <QInputMethod>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QPushButton>
 #include <QSignalSpy>
 #include <QTemporaryDir>
@@ -253,6 +254,27 @@ private Q_SLOTS:
         QTest::keyClick(&first, Qt::Key_Tab);
         QVERIFY(second.hasFocus());
         QVERIFY(second.grab().toImage() != before);
+    }
+
+    void listsWithoutASelectionShowTheRowOfTheKeys()
+    {
+        QWidget window;
+        QVBoxLayout layout(&window);
+        QPushButton button("First");
+        QListWidget list;
+        list.addItems({ "Pictures", "Pictures" });
+        layout.addWidget(&button);
+        layout.addWidget(&list);
+        window.show();
+        QVERIFY(QTest::qWaitForWindowActive(&window));
+        button.setFocus();
+        QTest::keyClick(&button, Qt::Key_Tab);
+        QVERIFY(list.hasFocus());
+        QVERIFY(list.selectedItems().isEmpty());
+        const auto picture = [&](int row) {
+            return list.viewport()->grab(list.visualItemRect(list.item(row))).toImage();
+        };
+        QVERIFY(picture(0) != picture(1));
     }
 
     /// Somebody switches on large text while windows are open.
