@@ -141,6 +141,7 @@ public:
         nameChoices();
         addPlaces(standardPlaces(), inReach);
         m_disks = addPlaces(disks, inReach);
+        sidebar()->installEventFilter(this);
         leaveFilesAlone();
         selectNothingInsteadOfWhatGoes();
         addHiddenFilesKeys();
@@ -234,6 +235,8 @@ protected:
     /// lies there.
     bool eventFilter(QObject* watched, QEvent* event) override
     {
+        if (watched == sidebar() && event->type() == QEvent::KeyPress)
+            takeKeysToPlace(static_cast<QKeyEvent*>(event)->key());
         auto* names = qobject_cast<QWidget*>(watched);
         if (names && event->type() == QEvent::MouseButtonPress) {
             const auto& click = *static_cast<QMouseEvent*>(event);
@@ -449,6 +452,11 @@ private:
 
     QFileSystemModel* model() const { return findChild<QFileSystemModel*>(); }
 
+    QAbstractItemView* sidebar() const
+    {
+        return findChild<QAbstractItemView*>(QStringLiteral("sidebar"));
+    }
+
     QLineEdit* nameField() const { return findChild<QLineEdit*>("fileNameEdit"); }
 
     QString typedText() const { return PlainText::onOneLine(nameField()->text()); }
@@ -495,6 +503,21 @@ private:
         }
         setSidebarUrls(places);
         return places.mid(known);
+    }
+
+    /// The toolkit selects the place that the arrow keys have reached, but forgets that they are
+    /// there: they would begin at the first one again and never come beyond it.
+    void takeKeysToPlace(int key)
+    {
+        // A click on the same place shall still lead there.
+        if (key != Qt::Key_Up && key != Qt::Key_Down)
+            return;
+        auto* places = sidebar()->selectionModel();
+        // It would go there once more.
+        const QSignalBlocker blocker(places);
+        if (places->hasSelection())
+            places->setCurrentIndex(
+                places->selectedIndexes().first(), QItemSelectionModel::NoUpdate);
     }
 
     /// People only want to choose here. The toolkit would delete whole folders for good, and a slip

@@ -502,6 +502,22 @@ private Q_SLOTS:
         QCOMPARE(chosen, QStringList({ m_folder.filePath("a"), m_folder.filePath("b") }));
     }
 
+    void arrowKeysReachAllPlaces()
+    {
+        QWidget owner;
+        owner.show();
+        FilePanel { .directory = m_folder.path() }.choose(&owner, [](const QStringList&) {});
+        auto* panel = openWindow<QFileDialog>();
+        auto* places = panel->findChild<QAbstractItemView*>("sidebar");
+        const int count = places->model()->rowCount();
+        QVERIFY(count > 1);
+        for (int place = 0; place < count; ++place) {
+            QTest::keyClick(places, Qt::Key_Down);
+            QCOMPARE(places->selectionModel()->selectedIndexes().value(0).row(), place);
+        }
+        panel->reject();
+    }
+
     void theFolderInWhichTheProgramRunsIsShownWhole()
     {
         const QTemporaryDir folder;
