@@ -175,10 +175,13 @@ public:
                 view->setSelectionMode(QAbstractItemView::ExtendedSelection);
         }
         connect(this, &QFileDialog::directoryEntered, this, &Window::takeFolder);
-        connect(model(), &QFileSystemModel::rootPathChanged, this, [this] {
+        connect(model(), &QFileSystemModel::rootPathChanged, this, [this](const QString& path) {
             // It names something in the folder before.
             if (acceptMode() == AcceptOpen)
                 nameField()->setText({});
+            // The toolkit forgets to look again after the list of disks, which is no folder.
+            if (fileMode() == Directory)
+                acceptButton()->setEnabled(!path.isEmpty());
         });
     }
 

@@ -506,14 +506,21 @@ private Q_SLOTS:
     {
         QWidget owner;
         owner.show();
-        FilePanel { .directory = m_folder.path() }.choose(&owner, [](const QStringList&) {});
+        FilePanel { .kind = FilePanel::Kind::ChooseFolder, .directory = m_folder.path() }.choose(
+            &owner, [](const QStringList&) {});
         auto* panel = openWindow<QFileDialog>();
+        auto* list = panel->findChild<QAbstractItemView*>("listView");
+        QTRY_COMPARE(list->model()->rowCount(list->rootIndex()), 2);
+        QTest::keyClick(list, Qt::Key_Down);
+        const auto* button = panel->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Open);
         auto* places = panel->findChild<QAbstractItemView*>("sidebar");
         const int count = places->model()->rowCount();
         QVERIFY(count > 1);
         for (int place = 0; place < count; ++place) {
             QTest::keyClick(places, Qt::Key_Down);
             QCOMPARE(places->selectionModel()->selectedIndexes().value(0).row(), place);
+            // The first one is the computer, which is no folder.
+            QCOMPARE(button->isEnabled(), place > 0);
         }
         panel->reject();
     }
