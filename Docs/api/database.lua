@@ -40,9 +40,16 @@ function Database:execute(sql, params) end
 ---local db = assert(app.database.open(":memory:"))
 ---db:query("SELECT ? + 1 AS sum", { 2 }) --> { { sum = 3 } }
 ---```
+---SQL divides whole numbers without a fraction. Amounts that are calculated with belong into columns of the type `REAL`:
+---```lua
+---local db = assert(app.database.open(":memory:"))
+---db:execute("CREATE TABLE bills (amount REAL, count INTEGER)")
+---db:execute("INSERT INTO bills VALUES (?, ?)", { 5, 5 })
+---db:query("SELECT amount / 2 AS half, count / 2 AS whole FROM bills") --> { { half = 2.5, whole = 2 } }
+---```
 ---@param sql string
 ---@param params? table as for `execute`
----@return table<string, string|number>[]? rows by the names of the columns. NULL is `nil`, a BLOB is in Base64
+---@return table<string, string|number>[]? rows by the names of the columns. NULL is `nil`, a BLOB is in Base64, `false` comes back as 0. **In Lua 0 counts as true**, so ask `row.done == 1`
 ---@return Failure? failure
 function Database:query(sql, params) end
 
