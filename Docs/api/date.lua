@@ -149,6 +149,14 @@ function app.date.add(timestamp, value, unit) end
 ---```lua
 ---app.date.diff(0, 86400 * 3, "days") --> 3
 ---```
+---So on a birthday the years may not be full yet. These count by the calendar:
+---```lua
+---local born = app.date.parse("2013-12-25", "yyyy-MM-dd")
+---local today = app.date.parse("2026-12-25", "yyyy-MM-dd")
+---local age = app.date.year(today) - app.date.year(born)
+---if app.date.add(born, age, "year") > today then age = age - 1 end
+---age --> 13
+---```
 ---@param timestamp1 number
 ---@param timestamp2 number
 ---@param unit? app.date.Unit|"second" also in the plural; seconds unless given, and for any other word
