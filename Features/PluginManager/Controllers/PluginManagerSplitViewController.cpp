@@ -40,13 +40,14 @@ void PluginManagerSplitViewController::viewDidLoad()
     setupBindings();
     m_sidebar.selectCategory(m_list.viewModel().currentCategory());
     m_list.viewModel().loadAllPlugins();
-    checkForUpdatesInBackground();
 }
 
 void PluginManagerSplitViewController::viewWillAppear()
 {
     if (!std::exchange(m_hasWidths, true))
         m_splitter->restoreWidths();
+    // The program may run for weeks. The last answer counts for an hour.
+    checkForUpdatesInBackground();
 }
 
 void PluginManagerSplitViewController::setupPanes()

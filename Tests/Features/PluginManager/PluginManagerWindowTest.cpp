@@ -461,6 +461,24 @@ private Q_SLOTS:
         QVERIFY(window.shown<QLabel>("没有可更新的插件"));
     }
 
+    /// The program may have run for weeks since the window was first opened.
+    void looksForUpdatesWhenItOpensAgain()
+    {
+        PluginSource source;
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        offer(source);
+        Window window;
+        QTRY_VERIFY(PluginManager::shared().cachedUpdate(toolId));
+        QTRY_COMPARE(window.rows(), QStringList("Tool 已启用"));
+
+        window.controller.view()->hide();
+        source.set("version", "1.1.0");
+        offer(source);
+        PluginManager::shared().clearUpdateCache();
+        window.controller.view()->show();
+        QTRY_COMPARE(window.rows(), QStringList("Tool 可更新"));
+    }
+
     /// What the store delivers instead of version 1.1.0 of the tool, and what becomes of it.
     void takesOnlyWhatWasOffered_data()
     {
