@@ -22,7 +22,10 @@ QString PathText::extension() const
 {
     const auto last = basename();
     const auto dot = last.lastIndexOf('.');
-    return dot > 0 ? last.sliced(dot + 1) : QString();
+    // In "Dr. Meier" the dot belongs to the name.
+    const bool endsName = dot > 0
+        && std::ranges::none_of(last.sliced(dot), [](QChar letter) { return letter.isSpace(); });
+    return endsName ? last.sliced(dot + 1) : QString();
 }
 
 QString PathText::name() const

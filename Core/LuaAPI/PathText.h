@@ -17,7 +17,7 @@ public:
     QString basename() const { return m_names.isEmpty() ? "/" : m_names.last(); }
     /// The basename without its extension.
     QString name() const;
-    /// After the last dot, unless that begins or ends the basename.
+    /// After the last dot, unless that begins or ends the basename or a blank follows.
     QString extension() const;
 
     PathText parent() const;

@@ -2,7 +2,7 @@
 
 ---Parts of paths, and the person's folders. No permission needed.
 ---
----Most functions only look at the text and answer a whole path: a relative one begins in the program's working directory, so join it to a folder first. `~` stands for the home folder in `expandTilde` and `absolute` only. An ending is what follows the last dot: `gz` in `a.tar.gz`, none in `.profile`.
+---Most functions only look at the text and answer a whole path: a relative one begins in the program's working directory, so join it to a folder first. `~` stands for the home folder in `expandTilde` and `absolute` only. An ending is what follows the last dot: `gz` in `a.tar.gz`, none in `.profile` and, since it has no blanks, in `Dr. Meier`.
 ---@class app.path
 app.path = {}
 

@@ -250,8 +250,8 @@ return { p.split("/a/b/c.txt"), p.splitext("/a/x.tar.gz"), p.extension("/a/.hidd
 local p = app.path
 return { p.join("/a", 5, "/b"), p.normalize("/a/./b/../../../c"), p.relative("/a/x", "/a/y/z"), p.relative("/a", "/a"),
     p.withExtension("/a/b.txt", ".md"), p.withExtension("/a/b.txt", ""), p.withName("/a/b.txt", "c.d"),
-    p.withBasename("/a/b.txt", "c.md"), p.withDirname("/a/b.txt", "/x"), p.expandTilde("~root/x"), p.expandTilde("~nobodyhere") }
---> ["/a/5/b","/c","../../x",".","/a/b.md","/a/b","/a/c.d.txt","/a/c.md","/x/b.txt","/root/x","~nobodyhere"]
+    p.withExtension("/a/Dr. Meier", "pdf"), p.withBasename("/a/b.txt", "c.md"), p.withDirname("/a/b.txt", "/x"), p.expandTilde("~root/x"), p.expandTilde("~nobodyhere") }
+--> ["/a/5/b","/c","../../x",".","/a/b.md","/a/b","/a/c.d.txt","/a/Dr. Meier.pdf","/a/c.md","/x/b.txt","/root/x","~nobodyhere"]
 
 ---- what lies there
 os.execute("mkdir '" .. folder .. "d'; ln -s d '" .. folder .. "link'; ln -s gone '" .. folder .. "dangling'")
