@@ -46,15 +46,19 @@ int create(const QString& folder)
     const auto documents = qEnvironmentVariable("TEVOLTA_SOURCES") + "/Docs";
     Files::copy(documents + "/template", folder);
     const auto name = QFileInfo(folder).fileName();
-    QString idPart;
+    QString id = "com.example.";
     for (const auto letter : name.toLower()) {
         // Without the others, two plugins with Chinese names would be one.
         if (letter.isLetterOrNumber())
-            idPart += letter.unicode() < 128 ? letter : QString::number(letter.unicode(), 16);
+            id += letter.unicode() < 128 ? letter : QString::number(letter.unicode(), 16);
     }
+    // Many name the folder like the plugin's id.
+    if (PluginMetadata::isValidId(name))
+        id = name;
+    else if (id.endsWith('.'))
+        id += "plugin";
     auto manifest = Files::contents(folder + "/plugin.json");
-    manifest.replace(
-        "com.example.count", "com.example." + (idPart.isEmpty() ? "plugin" : idPart).toUtf8());
+    manifest.replace("com.example.count", id.toUtf8());
     manifest.replace("\"Count\"", Json::text(name).toUtf8());
     Files::replaceContents(folder + "/plugin.json", manifest);
     const auto settings = Value::dictionary({ { "runtime.version", "LuaJIT" },
