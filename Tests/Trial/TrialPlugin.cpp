@@ -148,6 +148,18 @@ void checkScript(const Plugin& plugin)
     });
 }
 
+/// The keys that the manifest wants translated, but for those with escaped letters.
+QStringList translatedKeys(const QString& folder)
+{
+    static const QRegularExpression placeholder(R"(\{\{([^}\\]+)\}\})");
+    const auto manifest = QString::fromUtf8(Files::contents(folder + "/plugin.json"));
+    QStringList keys;
+    for (auto matches = placeholder.globalMatch(manifest); matches.hasNext();)
+        keys.append(matches.next().captured(1));
+    keys.removeDuplicates();
+    return keys;
+}
+
 /// The application shows the keys instead.
 void checkTranslations(const QString& folder)
 {
@@ -170,6 +182,11 @@ void checkTranslations(const QString& folder)
                 = [](const Value& value) { return value.kind() == Value::Kind::Text; };
             if (!std::ranges::all_of(texts, isText))
                 throw AppError("TrialPlugin", 1, "Each translation must be a text");
+            for (const auto& key : translatedKeys(folder)) {
+                if (!translations.find(key))
+                    fprintf(stderr, "locales/%s: no text for “%s”, which plugin.json uses\n",
+                        qUtf8Printable(name), qUtf8Printable(key));
+            }
         } catch (const AppError& error) {
             throw AppError("TrialPlugin", 1, "locales/" + name + ": " + error.text());
         }
