@@ -18,7 +18,7 @@ function app.xattr.get(path, name) end
 
 ---@param path string
 ---@param name string begin it with the plugin's id, so that it stays yours
----@param value string some disks take no more than 4 KB for all values of a file
+---@param value string most disks take no more than 4 KB for all values of a file, and say “No space left on device” beyond that
 ---@return boolean isSet
 ---@return Failure? failure
 function app.xattr.set(path, name, value) end
