@@ -51,7 +51,8 @@ QString shownNumber(double number)
 /// and "0.125" can only be fractions.
 QString withoutGroups(const QString& number, const QLocale& locale)
 {
-    const auto separator = "[\\h" + QRegularExpression::escape(locale.groupSeparator()) + ']';
+    // Swiss keyboards have the plain apostrophe.
+    const auto separator = "[\\h'" + QRegularExpression::escape(locale.groupSeparator()) + ']';
     const QRegularExpression groups(
         "^[+-]?[1-9]\\d{0,2}(?:" + separator + "\\d{2,3})*" + separator + "\\d{3}(?!\\d)");
     const auto grouped = groups.match(number).captured();

@@ -302,6 +302,7 @@ private Q_SLOTS:
         row("es_ES", "number", "1.250", "1250.0");
         row("fr_FR", "number", "1 250,5", "1250.5");
         row("de_DE", "number", "1\u00A0250,5", "1250.5");
+        row("de_CH", "number", "1'250.50", "1250.5");
         row("en_IN", "number", "1,25,000", "125000.0");
         row("de_DE", "number", "12.50", "12.5");
         row("de_DE", "number", "0.125", "0.125");
