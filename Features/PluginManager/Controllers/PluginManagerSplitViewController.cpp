@@ -7,9 +7,12 @@
 #include "Core/Plugins/PluginConsentQuestion.h"
 #include "Features/PluginManager/Controllers/PluginTableView.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Clock.h"
 
 #include <QShortcut>
 #include <QVBoxLayout>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -18,7 +21,8 @@ constexpr PaneWidths minimumWidths { 180, 470, 280 };
 }
 
 PluginManagerSplitViewController::PluginManagerSplitViewController(Clock& clock)
-    : m_list(clock)
+    : m_clock(clock)
+    , m_list(clock)
     , m_sidebar(m_list.viewModel())
 {
 }
@@ -39,15 +43,14 @@ void PluginManagerSplitViewController::viewDidLoad()
     setupPanes();
     setupBindings();
     m_sidebar.selectCategory(m_list.viewModel().currentCategory());
-    m_list.viewModel().loadAllPlugins();
+    m_list.viewModel().loadInstalledPlugins();
 }
 
 void PluginManagerSplitViewController::viewWillAppear()
 {
     if (!std::exchange(m_hasWidths, true))
         m_splitter->restoreWidths();
-    // The program may run for weeks. The last answer counts for an hour.
-    checkForUpdatesInBackground();
+    lookAtStore();
 }
 
 void PluginManagerSplitViewController::setupPanes()
@@ -140,6 +143,19 @@ void PluginManagerSplitViewController::pluginDidChange(const PluginChange& chang
         list.loadAllPlugins();
         Log::info("[PluginManagerSplitViewController] Refreshed via trigger");
     }
+}
+
+void PluginManagerSplitViewController::lookAtStore()
+{
+    auto& list = m_list.viewModel();
+    const auto state = list.storeLoadingState.value();
+    const auto now = m_clock.now();
+    const bool isOld = !m_lastListing || now - *m_lastListing >= 1h;
+    if (isOld || (state.kind == StoreLoadingState::Error && state.canRetry)) {
+        m_lastListing = now;
+        list.loadStorePlugins();
+    }
+    checkForUpdatesInBackground();
 }
 
 void PluginManagerSplitViewController::checkForUpdatesInBackground()

@@ -8,6 +8,9 @@
 #include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 
+#include <chrono>
+#include <optional>
+
 class PaneSplitter;
 class ProgressHUD;
 struct PluginChange;
@@ -37,6 +40,8 @@ private:
     void followList();
     void followDetail();
     void pluginDidChange(const PluginChange& change);
+    /// The program may run for weeks: what the store has said counts for an hour.
+    void lookAtStore();
     void checkForUpdatesInBackground();
 
     // Work under way:
@@ -87,12 +92,14 @@ private:
     void showExportPanel(const Plugin& plugin);
     void exportPlugin(const Plugin& plugin, const QString& path);
 
+    Clock& m_clock;
     PluginListViewController m_list;
     PluginCategorySidebarViewController m_sidebar;
     PluginDetailViewController m_detail;
 
     QPointer<PaneSplitter> m_splitter;
     bool m_hasWidths = false;
+    std::optional<std::chrono::steady_clock::time_point> m_lastListing;
     QPointer<ProgressHUD> m_activeHUD;
     PluginDownloads m_downloads { m_detail };
     DisposeBag m_disposeBag;

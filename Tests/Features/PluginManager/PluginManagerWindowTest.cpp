@@ -18,6 +18,7 @@
 #include "Platform/Base/Values/Json.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/InstalledPlugin.h"
+#include "Tests/Support/ManualClock.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSource.h"
 #include "Tests/Support/ScriptedAlerts.h"
@@ -477,6 +478,27 @@ private Q_SLOTS:
         PluginManager::shared().clearUpdateCache();
         window.controller.view()->show();
         QTRY_COMPARE(window.rows(), QStringList("Tool 可更新"));
+    }
+
+    void asksTheStoreAgainWhenTheListIsOld()
+    {
+        ManualClock clock;
+        PluginManagerSplitViewController controller(clock);
+        const auto& model = controller.list().viewModel();
+        const auto isLoaded
+            = [&] { return model.storeLoadingState.value().kind == StoreLoadingState::Loaded; };
+        controller.view()->show();
+        QTRY_VERIFY(isLoaded());
+        QVERIFY(!model.displayItem(toolId));
+        offer(PluginSource());
+
+        for (const auto minutes : { 59, 1 }) {
+            controller.view()->hide();
+            clock.advance(std::chrono::minutes(minutes));
+            controller.view()->show();
+            QCOMPARE(isLoaded(), minutes == 59);
+        }
+        QTRY_VERIFY(model.displayItem(toolId));
     }
 
     /// What the store delivers instead of version 1.1.0 of the tool, and what becomes of it.
