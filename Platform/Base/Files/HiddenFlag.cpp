@@ -15,6 +15,7 @@
 #include <functional>
 #include <QFileInfo>
 #include <QMap>
+#include <QSet>
 #include <sys/file.h>
 #include <unistd.h>
 
@@ -31,18 +32,25 @@ public:
     {
         if (const auto contents = contentsIfThere(m_path, lastLink)) {
             m_lines = contents->split('\n');
+            m_names = QSet<QByteArray>(m_lines.begin(), m_lines.end());
             m_isNew = false;
         }
     }
 
-    const QList<QByteArray>& lines() const { return m_lines; }
-    bool contains(const QByteArray& name) const { return m_lines.contains(name); }
+    QList<QByteArray> lines() const
+    {
+        auto lines = m_lines;
+        lines.removeIf([this](const QByteArray& line) { return !m_names.contains(line); });
+        return lines;
+    }
+    bool contains(const QByteArray& name) const { return m_names.contains(name); }
 
     void insert(const QByteArray& name)
     {
         // After a last line feed stands an empty part: the name takes its place and gets a line
         // feed of its own. Otherwise the file keeps its missing one.
         const bool endsInLineFeed = m_lines.isEmpty() || m_lines.last().isEmpty();
+        m_names.insert(name);
         if (!endsInLineFeed) {
             m_lines.append(name);
             return;
@@ -50,13 +58,14 @@ public:
         if (!m_lines.isEmpty())
             m_lines.removeLast();
         m_lines.append({ name, QByteArray() });
+        m_names.insert(QByteArray());
     }
 
-    void remove(const QByteArray& name) { m_lines.removeAll(name); }
+    void remove(const QByteArray& name) { m_names.remove(name); }
 
     void write() const
     {
-        const auto contents = m_lines.join('\n');
+        const auto contents = lines().join('\n');
         // Behind a link the names would stay.
         if (contents.isEmpty() && !Files::isLink(m_path))
             return Files::remove(m_path);
@@ -77,6 +86,8 @@ private:
     const LastLink m_lastLink;
     bool m_isNew = true;
     QList<QByteArray> m_lines;
+    /// Those of the lines that stay. In the list itself thousands would take minutes to find.
+    QSet<QByteArray> m_names;
 };
 
 QByteArray nameOf(const QString& path) { return pathBytes(QFileInfo(path).fileName()); }
