@@ -342,7 +342,7 @@ void ItemTransfer::workAsRoot(const QStringList& paths, const std::function<void
     requireHelper();
     m_hasRights = true;
     // The questions about the rights may have been open for long.
-    requireDisk();
+    waitForAnswer(m_item, [this] { requireDisk(); });
     const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
         ProgressPanel::Cancelling::Impossible);
     m_inTransfer.emplace(paths);

@@ -10,7 +10,7 @@
 #include <unistd.h>
 
 /// It lies on a share: whoever looks at it while the server is gone waits until that is back.
-inline constexpr auto fileOnShare = "/share/run.sh";
+inline const char* fileOnShare = "/share/run.sh";
 inline std::atomic isServerGone = true;
 inline const Answer<bool> serverIsBack;
 

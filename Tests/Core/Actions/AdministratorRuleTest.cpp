@@ -371,8 +371,22 @@ private Q_SLOTS:
         std::optional<Outcome<void>> outcome;
         inBackground(qApp, work, [&](const Outcome<void>& ended) { outcome = ended; });
         QTRY_COMPARE(actions.panels.openPanels(), 1);
+
+        // The share that the files go to is another one.
+        const ScriptedHelper helper;
+        const auto target = actions.folder("closed");
+        QFile(target).setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+        const auto place = (target + "/.").toUtf8();
+        isServerGone = false;
+        fileOnShare = place.constData();
+        actions.alerts.answerNext("以管理员身份重试");
+        actions.start(copyTo(target, "user"), { actions.file("a.txt") });
+        QTRY_COMPARE(actions.panels.openPanels(), 2);
         actions.panels.cancel();
         serverIsBack.give(true);
+        isServerGone = false;
+        QVERIFY(actions.waitForOutcome());
+        QVERIFY(helper.operations().isEmpty());
         QTRY_VERIFY(outcome);
         QCOMPARE(errorAs<MenuActionError>(outcome->error())->reason, MenuActionError::Cancelled);
         QVERIFY(!isRetried);
