@@ -51,8 +51,13 @@ QString shownNumber(double number)
 /// and "0.125" can only be fractions.
 QString withoutGroups(const QString& number, const QLocale& locale)
 {
-    // Swiss keyboards have the plain apostrophe.
-    const auto separator = "[\\h'" + QRegularExpression::escape(locale.groupSeparator()) + ']';
+    // Swiss keyboards have the plain apostrophe. Austria and Portugal have blanks in their
+    // standards, but dots in their bills.
+    const auto language = locale.language();
+    const bool hasDots = locale.decimalPoint() == ","
+        && (language == QLocale::German || language == QLocale::Portuguese);
+    const auto separator
+        = "[\\h'" + QRegularExpression::escape(locale.groupSeparator()) + (hasDots ? ".]" : "]");
     const QRegularExpression groups(
         "^[+-]?[1-9]\\d{0,2}(?:" + separator + "\\d{2,3})*" + separator + "\\d{3}(?!\\d)");
     const auto grouped = groups.match(number).captured();

@@ -303,6 +303,9 @@ private Q_SLOTS:
         row("fr_FR", "number", "1 250,5", "1250.5");
         row("de_DE", "number", "1\u00A0250,5", "1250.5");
         row("de_CH", "number", "1'250.50", "1250.5");
+        row("de_CH", "number", "1.250", "1.25");
+        row("de_AT", "number", "1.250", "1250.0");
+        row("pt_PT", "number", "1.250,50", "1250.5");
         row("en_IN", "number", "1,25,000", "125000.0");
         row("de_DE", "number", "12.50", "12.5");
         row("de_DE", "number", "0.125", "0.125");
