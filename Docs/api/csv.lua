@@ -15,6 +15,11 @@ app.csv = {}
 ---app.csv.parse("name,size\na.jpg,12") --> { { "name", "size" }, { "a.jpg", "12" } }
 ---app.csv.parse("name,size\na.jpg,12", { header = true }) --> { { name = "a.jpg", size = "12" } }
 ---```
+---Lua reads no numbers with a comma. `gsub` answers two values, so it needs brackets of its own:
+---```lua
+---local bills = app.csv.parse("sum\n1.234,50", { delimiter = ";", header = true })
+---tonumber((bills[1].sum:gsub("%.", ""):gsub(",", "."))) --> 1234.5
+---```
 ---@param text string
 ---@param options? app.csv.ParseOptions
 ---@return string[][]|table<string, string>[]|nil rows
