@@ -41,6 +41,14 @@ void closeProgress(qint64 plugin, const QString& id)
         RemoteProgress::shared().close(id);
 }
 
+/// The panel of a failed task would go as if the work were done.
+void tellWhoeverWaits(const std::shared_ptr<LuaPluginAPI>& api,
+    const std::shared_ptr<const ThreadTask>& task, const QString& id)
+{
+    if (api && task && !task->error.isEmpty() && activeProgresses().find(api->number(), id))
+        api->showFailure(LuaError::executionFailed(task->error));
+}
+
 LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto config = arguments.options(0);
@@ -57,11 +65,16 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
     const std::shared_ptr<ActiveProgress> progress(new ActiveProgress {
         { config, "onCancel", logTag }, std::make_shared<PluginWork>(api.dialogs()) });
     api.addRunEnding(end, progress);
-    // Nobody else would close what a timer has opened before it failed.
-    api.engine().addUndo(end);
     // A task may fail after it has waited.
-    if (const auto task = api.threadScheduler().runningTask())
-        task->undos[id] = end;
+    if (const auto task = api.threadScheduler().runningTask()) {
+        task->undos[id] = [weak = api.weak_from_this(), task = std::weak_ptr(task), id, end] {
+            tellWhoeverWaits(weak.lock(), task.lock(), id);
+            end();
+        };
+    } else {
+        // Nobody else would close what a timer has opened before it failed.
+        api.engine().addUndo(end);
+    }
     return activeProgresses().add({ api.number(), id, api.queue() }, progress);
 }
 

@@ -139,14 +139,26 @@ private Q_SLOTS:
             end)
         )lua");
         QTRY_VERIFY(openDialog("Waiting"));
+        ScriptedAlerts alerts;
+        alerts.answerNext("好");
         sandbox.run("isOver = true");
         QTRY_VERIFY(!openDialog("Waiting"));
+        // It would look as if the work were done.
+        QTRY_COMPARE(alerts.asked().size(), 1);
+
+        alerts.answerNext("好");
+        PluginSandbox other;
+        other.run("app.thread.create(function()"
+                  " app.progress.create { title = 'Short' } error('Disk full', 0) end)");
+        QTRY_COMPARE(alerts.asked().last().detail, "Disk full");
+        QVERIFY(!openDialog("Short"));
 
         sandbox.run("task = app.thread.create(function() app.progress.create { title = 'Unwanted' }"
                     " app.thread.sleep(60000) end)");
         QTRY_VERIFY(openDialog("Unwanted"));
         sandbox.run("app.thread.cancel(task)");
         QTRY_VERIFY(!openDialog("Unwanted"));
+        QCOMPARE(alerts.asked().size(), 2);
     }
 
     void peopleReadWhyAFormIsNotFilled()
