@@ -1953,7 +1953,7 @@ return Tool
         startAnew();
         mark("old");
         const QStringList names { ".~lock.Letter.odt#", "~$Letter.docx", "Letter.md~",
-            ".DS_Store" };
+            ".DS_Store", "._Letter.docx", "Letter.tmp" };
         for (const auto& name : names)
             Files::createFile(AppPaths::resourcesDirectory() + "/templates/" + name, name.toUtf8());
         QCOMPARE(backup(), "");
