@@ -164,8 +164,10 @@ QStringList CloudBackups::replace(const QStringList& old, const QString& newIden
 
 void CloudBackups::remove(const QString& folder) const
 {
-    const TemporaryItem aside(workingFolder(".old"));
-    PluginFolder::discard(aside.path);
+    const auto place = workingFolder(".old");
+    PluginFolder::discard(place);
+    // Files of another user may keep the one before there.
+    const TemporaryItem aside(uniqueDestinationPath(place));
     try {
         Files::move(folder, aside.path);
     } catch (const FileError& error) {

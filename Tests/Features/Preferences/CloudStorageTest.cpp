@@ -71,6 +71,8 @@ struct Disk {
     std::atomic<int> looksUntilFailure = never;
     /// Otherwise it makes a program of each file.
     std::atomic<bool> knowsPermissions = true;
+    /// One called "foreign" belongs to another user, and can't be removed.
+    std::atomic<bool> hasForeignFile = false;
     /// So many bytes are free, unless it is what there really is.
     static constexpr qint64 real = -1;
     std::atomic<qint64> room = real;
@@ -185,7 +187,8 @@ int unlinkat(int folder, const char* path, int flags)
 {
     // Root may do it all the same.
     struct stat info;
-    if (fstat(folder, &info) == 0 && !(info.st_mode & S_IWUSR)) {
+    if ((disk.hasForeignFile && qstrcmp(path, "foreign") == 0)
+        || (fstat(folder, &info) == 0 && !(info.st_mode & S_IWUSR))) {
         errno = EACCES;
         return -1;
     }
@@ -2049,6 +2052,20 @@ return Tool
         QCOMPARE(restore(Missing::Refused, old.identity), "");
         QCOMPARE(marks(), all("old"));
         PluginFolder::discard(container());
+    }
+
+    void foreignFilesKeepNoBackupAway()
+    {
+        startAnew();
+        mark("old");
+        QCOMPARE(backup(), "");
+        Files::createFile(documents() + "/Resources/foreign", "");
+        disk.hasForeignFile = true;
+        QStringList failures;
+        for (int round = 0; round < 3; ++round)
+            failures.append(backup());
+        disk.hasForeignFile = false;
+        QCOMPARE(failures, QStringList({ "", "", "" }));
     }
 
     void linksAreNotFollowed_data()
