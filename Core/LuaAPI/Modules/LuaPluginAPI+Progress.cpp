@@ -49,6 +49,24 @@ void tellWhoeverWaits(const std::shared_ptr<LuaPluginAPI>& api,
         api->showFailure(LuaError::executionFailed(task->error));
 }
 
+/// A function opens a panel and leaves it to a task. When that fails and no other goes on, nobody
+/// would close it, and the plugin would count as working until the program ends.
+void noteUse(LuaPluginAPI& api, const QString& id)
+{
+    const auto task = api.threadScheduler().runningTask();
+    if (!task || task->undos.contains(id))
+        return;
+    task->undos[id] = [weak = api.weak_from_this(), failed = std::weak_ptr(task), id] {
+        const auto api = weak.lock();
+        const auto task = failed.lock();
+        // The task itself still counts.
+        if (!api || !task || task->error.isEmpty() || api->threadScheduler().activeCount() > 1)
+            return;
+        tellWhoeverWaits(api, task, id);
+        closeProgress(api->number(), id);
+    };
+}
+
 LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto config = arguments.options(0);
@@ -84,8 +102,10 @@ LuaResult update(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto value = arguments.number(1);
     if (!id || !value)
         return LuaResult::failure("Invalid arguments for progress handle update");
-    if (activeProgresses().find(api.number(), *id))
+    if (activeProgresses().find(api.number(), *id)) {
+        noteUse(api, *id);
         RemoteProgress::shared().update(*id, *value, arguments.shownText(2));
+    }
     return LuaResult::nothing();
 }
 
@@ -95,8 +115,10 @@ LuaResult setMessage(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto message = arguments.shownText(1);
     if (!id || !message)
         return LuaResult::failure("Invalid arguments for progress handle setMessage");
-    if (activeProgresses().find(api.number(), *id))
+    if (activeProgresses().find(api.number(), *id)) {
+        noteUse(api, *id);
         RemoteProgress::shared().setMessage(*id, *message);
+    }
     return LuaResult::nothing();
 }
 
@@ -115,6 +137,7 @@ LuaResult isCancelled(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto progress = id ? activeProgresses().find(api.number(), *id) : nullptr;
     if (!progress)
         return true;
+    noteUse(api, *id);
     if (!RemoteProgress::shared().isCancelled(*id))
         return false;
     // Whoever takes it out tells the plugin, so that it hears of the cancel once.

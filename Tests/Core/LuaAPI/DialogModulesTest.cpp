@@ -153,12 +153,19 @@ private Q_SLOTS:
         QTRY_COMPARE(alerts.asked().last().detail, "Disk full");
         QVERIFY(!openDialog("Short"));
 
+        alerts.answerNext("好");
+        PluginSandbox third;
+        third.run("local panel = app.progress.create { title = 'Left to a task' }"
+                  " app.thread.create(function() panel:update(5) error('No server', 0) end)");
+        QTRY_COMPARE(alerts.asked().last().detail, "No server");
+        QTRY_VERIFY(!openDialog("Left to a task"));
+
         sandbox.run("task = app.thread.create(function() app.progress.create { title = 'Unwanted' }"
                     " app.thread.sleep(60000) end)");
         QTRY_VERIFY(openDialog("Unwanted"));
         sandbox.run("app.thread.cancel(task)");
         QTRY_VERIFY(!openDialog("Unwanted"));
-        QCOMPARE(alerts.asked().size(), 2);
+        QCOMPARE(alerts.asked().size(), 3);
     }
 
     void peopleReadWhyAFormIsNotFilled()
