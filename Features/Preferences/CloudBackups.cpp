@@ -12,6 +12,24 @@
 #include "Platform/Base/Session/SystemInformation.h"
 #include "Platform/Base/Values/Digest.h"
 
+#include <cerrno>
+
+namespace {
+
+/// A folder of another user can't be moved, and would hold up all later backups.
+void moveOrCopy(const QString& source, const QString& destination)
+{
+    try {
+        Files::move(source, destination);
+    } catch (const FileError& error) {
+        if (error.systemError != EACCES && error.systemError != EPERM)
+            throw;
+        Files::copy(source, destination);
+    }
+}
+
+}
+
 CloudBackups::CloudBackups(QString folder)
     : m_folder(std::move(folder))
 {
@@ -203,7 +221,7 @@ void CloudBackups::finishExchange() const
             // The backup of such a database has a folder of its own.
             if (!Files::isTaken(documents() + '/' + name)
                 && !BackupContents::isConflictingDatabase(aside + '/' + name))
-                Files::move(aside + '/' + name, documents() + '/' + name);
+                moveOrCopy(aside + '/' + name, documents() + '/' + name);
         }
         keepReplaced(aside);
         // The rest of it would pass for one whose database is on the way.

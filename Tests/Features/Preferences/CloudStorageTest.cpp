@@ -71,8 +71,8 @@ struct Disk {
     std::atomic<int> looksUntilFailure = never;
     /// Otherwise it makes a program of each file.
     std::atomic<bool> knowsPermissions = true;
-    /// One called "foreign" belongs to another user, and can't be removed.
-    std::atomic<bool> hasForeignFile = false;
+    /// What is called "foreign" belongs to another user, and can't be removed.
+    std::atomic<bool> hasForeignItems = false;
     /// So many bytes are free, unless it is what there really is.
     static constexpr qint64 real = -1;
     std::atomic<qint64> room = real;
@@ -147,6 +147,10 @@ int renameat2(int fromFolder, const char* from, int toFolder, const char* to, un
     if (const auto event
         = flags == RENAME_EXCHANGE ? std::exchange(disk.beforeExchange, {}) : nullptr)
         event();
+    if (disk.hasForeignItems && QByteArray(from).endsWith("/foreign")) {
+        errno = EACCES;
+        return -1;
+    }
     return disk.failsNow() ? -1
                            : int(syscall(SYS_renameat2, fromFolder, from, toFolder, to, flags));
 }
@@ -187,7 +191,7 @@ int unlinkat(int folder, const char* path, int flags)
 {
     // Root may do it all the same.
     struct stat info;
-    if ((disk.hasForeignFile && qstrcmp(path, "foreign") == 0)
+    if ((disk.hasForeignItems && qstrcmp(path, "foreign") == 0)
         || (fstat(folder, &info) == 0 && !(info.st_mode & S_IWUSR))) {
         errno = EACCES;
         return -1;
@@ -2054,18 +2058,21 @@ return Tool
         PluginFolder::discard(container());
     }
 
-    void foreignFilesKeepNoBackupAway()
+    void foreignItemsKeepNoBackupAway()
     {
         startAnew();
         mark("old");
         QCOMPARE(backup(), "");
         Files::createFile(documents() + "/Resources/foreign", "");
-        disk.hasForeignFile = true;
+        Files::makeFolder(documents() + "/foreign", 0700);
+        Files::createFile(documents() + "/foreign/letter", "Dear");
+        disk.hasForeignItems = true;
         QStringList failures;
         for (int round = 0; round < 3; ++round)
             failures.append(backup());
-        disk.hasForeignFile = false;
+        disk.hasForeignItems = false;
         QCOMPARE(failures, QStringList({ "", "", "" }));
+        QCOMPARE(Files::contents(documents() + "/foreign/letter"), "Dear");
     }
 
     void linksAreNotFollowed_data()
