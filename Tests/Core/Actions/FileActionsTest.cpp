@@ -154,8 +154,11 @@ private Q_SLOTS:
         QTRY_COMPARE(actions.workspace.lastCall(), "open " + target);
 
         const auto version = actions.folder("v1.2");
-        QVERIFY(actions.run(transfer(ActionType::copyTo, QFileInfo(version).path()), { version }));
+        const auto title = actions.file("Dr. Meier");
+        QVERIFY(actions.run(
+            transfer(ActionType::copyTo, QFileInfo(version).path()), { version, title }));
         QVERIFY(Files::isFolder(version + " 2"));
+        QVERIFY(Files::isTaken(title + " 2"));
     }
 
     /// The results of a search may hold both, in any order.
