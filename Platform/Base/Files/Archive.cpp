@@ -26,6 +26,8 @@
 #include <QFileInfo>
 #include <QStringDecoder>
 #include <sys/stat.h>
+#include <unistd.h>
+#include <zlib.h>
 
 namespace {
 
@@ -79,6 +81,28 @@ QString windowsName(const QByteArray& name)
     QStringDecoder decode(isChinese ? "GB18030" : "IBM850");
     const QString text = decode(name);
     return decode.hasError() ? pathText(name) : text;
+}
+
+/// The library passes over the checksum of gzip. It stands at the end, when damaged files would
+/// already have replaced others.
+void requireWholeGzip(const QString& path, const TimeLimit& time)
+{
+    const auto file = openRegularFile(path);
+    const std::unique_ptr<gzFile_s, int (*)(gzFile)> gzip(
+        gzdopen(dup(file.number()), "rb"), gzclose_r);
+    if (!gzip)
+        throw FileError::fromSystem(FileError::Access::Reading, errno, path);
+    if (gzdirect(gzip.get()))
+        return;
+    std::vector<char> buffer(256 * 1024);
+    while (gzread(gzip.get(), buffer.data(), static_cast<unsigned>(buffer.size())) > 0)
+        time.check();
+    int error = Z_OK;
+    gzerror(gzip.get(), &error);
+    if (error == Z_ERRNO)
+        throw FileError::fromSystem(FileError::Access::Reading, errno, path);
+    if (error != Z_OK)
+        throw ArchiveError(reasonText("truncated"));
 }
 
 class Reader {
@@ -412,7 +436,10 @@ QStringList Archive::list(const QString& archive, const QString& password,
 void Archive::extract(const QString& archive, const QString& folder, const QString& password,
     Owners owners, std::optional<Format> format, const ArchiveLimits& limits)
 {
-    Reader reader(archive, password, format.value_or(formatOf(archive)), limits.time);
+    const auto kind = format.value_or(formatOf(archive));
+    Reader reader(archive, password, kind, limits.time);
+    if (kind != Format::Zip && kind != Format::SevenZip)
+        requireWholeGzip(archive, limits.time);
     ExtractionFolder target(folder, owners);
     auto left = limits;
     const auto checkLimits = [&](qint64 announcedBytes = 0) {

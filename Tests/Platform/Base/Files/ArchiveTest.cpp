@@ -8,6 +8,7 @@
 #include <csignal>
 #include <QFile>
 #include <QProcess>
+#include <QRandomGenerator>
 #include <QTest>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -259,6 +260,16 @@ private Q_SLOTS:
             Files::replaceContents(whole, bytes.left(bytes.size() / 2));
             check(whole, {}, "这个文件不是压缩包，或者已损坏。");
         }
+        // Packing makes nothing of such a photo smaller, so a change of one byte only shows there.
+        std::vector<quint32> photo(25'000);
+        QRandomGenerator(1).fillRange(photo.data(), qsizetype(photo.size()));
+        Files::replaceContents(source, QByteArray(reinterpret_cast<char*>(photo.data()), 100'000));
+        const auto damaged = container.path("a.tar.gz");
+        Archive::create(damaged, source);
+        auto bytes = Files::contents(damaged);
+        bytes[bytes.size() / 2] = char(~bytes[bytes.size() / 2]);
+        Files::replaceContents(damaged, bytes);
+        check(damaged, {}, "这个文件不是压缩包，或者已损坏。");
         Files::replaceContents(archive, "no archive");
         check(archive, {}, "这个文件不是压缩包，或者已损坏。");
         const auto locked = container.path("locked.7z");
