@@ -5,6 +5,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RegularFile.h"
+#include "Platform/Images/CutOffPictures.h"
 #include "Platform/Images/JpegFile.h"
 
 #include <fcntl.h>
@@ -59,13 +60,22 @@ void drawInks(const JpegFile& photo, QImageIOHandler::Transformations way, QImag
     QPainter(&picture).drawImage(0, 0, inks);
 }
 
-QByteArray allOf(QIODevice& file)
+QByteArray beginningOf(QIODevice& file, qint64 size)
 {
     const auto position = file.pos();
     file.seek(0);
-    auto bytes = file.readAll();
+    auto bytes = file.read(size);
     file.seek(position);
     return bytes;
+}
+
+QByteArray allOf(QIODevice& file) { return beginningOf(file, file.size()); }
+
+bool isCutOff(const QByteArray& format, QIODevice& file)
+{
+    constexpr qint64 bitmapHead = 54;
+    return (format == "bmp" && isCutOffBitmap(beginningOf(file, bitmapHead), file.size()))
+        || (format == "gif" && isCutOffGif(allOf(file)));
 }
 
 QImage read(QImageReader& reader)
@@ -73,10 +83,12 @@ QImage read(QImageReader& reader)
     std::optional<JpegFile> photo;
     if (reader.format() == "jpeg")
         photo.emplace(allOf(*reader.device()));
-    if (photo && photo->isCutOff())
+    if ((photo && photo->isCutOff()) || isCutOff(reader.format(), *reader.device()))
         return {};
     auto picture = inUsualFormat(reader.read());
-    if (picture.isNull())
+    // Some readers also take what a failing disk has given for all of it.
+    const auto* file = qobject_cast<const QFileDevice*>(reader.device());
+    if (picture.isNull() || (file && file->error() != QFileDevice::NoError))
         return {};
     if (photo)
         drawInks(*photo, reader.transformation(), picture);

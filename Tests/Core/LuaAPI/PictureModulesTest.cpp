@@ -421,6 +421,14 @@ private Q_SLOTS:
         QCOMPARE(works(photo.chopped(photo.size() / 4)).count("false"), 2);
         // Some phones add a film.
         QCOMPARE(works(photo + "film \xff\xda film"), "[true,true]");
+
+        for (const auto* name : { "a.bmp", "a.gif" }) {
+            QCOMPARE(m_sandbox->result(QString("return i.convert(a, folder .. '%1')").arg(name)),
+                "true");
+            const auto picture = Files::contents(m_folder + name);
+            QCOMPARE(works(picture), "[true,true]");
+            QCOMPARE(works(picture.chopped(picture.size() / 4)).count("false"), 2);
+        }
     }
 
     void colorsOfGif()
