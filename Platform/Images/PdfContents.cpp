@@ -14,6 +14,9 @@ std::shared_ptr<QPDF> readPdf(const QByteArray& bytes)
         contents->setSuppressWarnings(true);
         contents->processMemoryFile("document", bytes.constData(), size_t(bytes.size()));
         contents->getAllPages();
+        // The first part of one that is made for the web would pass for a document without pages.
+        if (!contents->getRoot().getKey("/Pages").isDictionary())
+            throw AppError("Pdf", 1, "The list of pages is missing");
         return contents;
     } catch (const QPDFExc& error) {
         const bool isLocked = error.getErrorCode() == qpdf_e_password;

@@ -4,9 +4,12 @@
 #include "Platform/Images/PdfContents.h"
 
 #include <QBuffer>
+#include <qpdf/Pl_Discard.hh>
 #include <qpdf/QPDF.hh>
+#include <qpdf/QPDFPageObjectHelper.hh>
 #include <QPdfDocument>
 #include <QPdfSelection>
+#include <set>
 
 namespace {
 
@@ -23,6 +26,28 @@ QPDFObjectHandle attributeOf(QPDF& contents, const char* name)
                                      : QPDFObjectHandle::newNull();
 }
 
+bool canBeUnpacked(QPDFObjectHandle stream)
+{
+    Pl_Discard nowhere;
+    return stream.pipeStreamData(&nowhere, nullptr, 0, qpdf_dl_generalized, true);
+}
+
+std::vector<QPDFObjectHandle> partsOf(QPDFObjectHandle object)
+{
+    if (object.isArray())
+        return object.getArrayAsVector();
+    std::vector<QPDFObjectHandle> parts;
+    if (object.isStream())
+        object = object.getDict();
+    if (object.isDictionary()) {
+        for (const auto& [key, part] : object.getDictAsMap()) {
+            if (key != "/Parent")
+                parts.push_back(part);
+        }
+    }
+    return parts;
+}
+
 }
 
 PdfDocument::PdfDocument(QByteArray bytes)
@@ -32,6 +57,35 @@ PdfDocument::PdfDocument(QByteArray bytes)
 }
 
 int PdfDocument::pageCount() const { return int(m_contents->getAllPages().size()); }
+
+bool PdfDocument::areWhole(const QList<int>& pages) const
+{
+    std::vector<QPDFObjectHandle> parts;
+    for (const int number : pages) {
+        auto page = m_contents->getAllPages().at(size_t(number - 1));
+        if (!page.isDictionary())
+            return false;
+        parts.push_back(page.getKey("/Contents"));
+        parts.push_back(QPDFPageObjectHelper(page).getAttribute("/Resources", false));
+    }
+    bool isAnyMissing = false;
+    std::set<QPDFObjGen> known;
+    while (!parts.empty()) {
+        auto part = parts.back();
+        parts.pop_back();
+        if (part.isIndirect()) {
+            if (!known.insert(part.getObjGen()).second)
+                continue;
+            isAnyMissing = isAnyMissing || part.isNull();
+        }
+        if (part.isStream() && !canBeUnpacked(part))
+            return false;
+        const auto more = partsOf(part);
+        parts.insert(parts.end(), more.begin(), more.end());
+    }
+    // Sound documents may also name what they don't have.
+    return !isAnyMissing || !m_contents->anyWarnings();
+}
 
 std::optional<QString> PdfDocument::attribute(const char* name) const
 {

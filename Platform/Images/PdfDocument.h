@@ -14,6 +14,9 @@ public:
     explicit PdfDocument(QByteArray bytes);
 
     int pageCount() const;
+    /// Is all there that these pages show? A bad disk or a broken download may have taken some of
+    /// it.
+    bool areWhole(const QList<int>& pages) const;
     /// "Title", "Author" and so on, when it is a text.
     std::optional<QString> attribute(const char* name) const;
     /// When it is a list of texts.

@@ -27,6 +27,11 @@ template <class Work> auto step(const QString& complaint, Work work)
     }
 }
 
+AppError unreadable(const QString& path)
+{
+    return AppError("Pdf", 1, "Failed to parse PDF: " + path);
+}
+
 PdfDocument load(const QString& path)
 {
     const auto bytes = step("Failed to read file: ", [&] { return regularFileContents(path); });
@@ -34,11 +39,26 @@ PdfDocument load(const QString& path)
         return PdfDocument(bytes);
     } catch (const AppError& error) {
         Log::debug("[PDF] ", path, ": ", error);
-        const bool isLocked = error.code() == lockedPdf;
-        throw AppError("Pdf", 1,
-            isLocked ? localized("「%@」有密码保护，无法使用。", QFileInfo(path).fileName())
-                     : "Failed to parse PDF: " + path);
+        if (error.code() != lockedPdf)
+            throw unreadable(path);
+        throw AppError(
+            "Pdf", 1, localized("「%@」有密码保护，无法使用。", QFileInfo(path).fileName()));
     }
+}
+
+PageSelection selectPages(const PdfDocument& document, const std::optional<QString>& pages)
+{
+    const auto count = document.pageCount();
+    return PageSelection(pages.value_or("1-" + QString::number(count)), count);
+}
+
+/// For new files: damaged pages would be empty there, and people delete the old ones.
+PdfDocument loadWhole(const QString& path, const std::optional<QString>& pages = {})
+{
+    const auto document = load(path);
+    if (!document.areWhole(selectPages(document, pages).pages()))
+        throw unreadable(path);
+    return document;
 }
 
 QByteArray bytesOf(PdfBuilder& builder, const QString& complaint)
@@ -120,7 +140,7 @@ LuaResult merge(LuaPluginAPI&, const LuaArguments& arguments)
         return LuaResult::failure("Need at least 2 PDF files to merge");
     PdfBuilder builder;
     for (const auto& path : paths)
-        builder.add(load(path));
+        builder.add(loadWhole(path));
     write(
         output, bytesOf(builder, "Failed to serialize merged PDF"), "Failed to write merged PDF: ");
     Log::debug("[PDF] Merged ", paths.size(), " files -> ", output);
@@ -139,10 +159,10 @@ LuaResult split(LuaPluginAPI&, const LuaArguments& arguments)
     const auto [path, folder]
         = arguments.all<QString, QString>("Missing path or outputDir argument");
     const auto range = chosenPages(arguments.value(2));
-    const auto document = load(path);
+    const auto document = loadWhole(path, range);
     makeOutputFolder(folder);
     if (range) {
-        const PageSelection selection(*range, document.pageCount());
+        const auto selection = selectPages(document, range);
         if (selection.groups().isEmpty())
             return LuaResult::failure("Invalid page range: " + *range);
         int number = 0;
@@ -166,8 +186,8 @@ LuaResult extractPages(LuaPluginAPI&, const LuaArguments& arguments)
     if (!given)
         return LuaResult::failure(usage);
     const auto& wanted = *given;
-    const auto document = load(path);
-    const auto pages = PageSelection(wanted, document.pageCount()).pages();
+    const auto document = loadWhole(path, wanted);
+    const auto pages = selectPages(document, wanted).pages();
     if (pages.isEmpty())
         return LuaResult::failure("Invalid page specification: " + wanted);
     PdfBuilder builder;
@@ -189,15 +209,14 @@ LuaResult toImages(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [path, folder]
         = arguments.all<QString, QString>("Missing path or outputDir argument");
-    const auto document = load(path);
     const auto options = arguments.options(2);
     const auto format = options.text("format").value_or("png");
     const auto wanted = chosenPages(options.value("pages"));
+    const auto document = loadWhole(path, wanted);
     const auto dotsPerInch = options.number("dpi").value_or(usualDotsPerInch);
     makeOutputFolder(folder);
 
-    const auto allPages = "1-" + QString::number(document.pageCount());
-    const auto pages = PageSelection(wanted.value_or(allPages), document.pageCount()).pages();
+    const auto pages = selectPages(document, wanted).pages();
     if (wanted && pages.isEmpty())
         return LuaResult::failure("Invalid page specification: " + *wanted);
     const PdfPictures pictures(document);

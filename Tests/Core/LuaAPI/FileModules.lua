@@ -405,6 +405,18 @@ return { few, missing, done, textsOf(b), app.file.list(folder .. "all"), app.fil
     textsOf(folder .. "parts/a.v2_part2.pdf"), refused, app.file.list(folder .. "refused"), app.file.list(folder) }
 --> ["Need at least 2 PDF files to merge",false,true,"a1 a2 b1",["b_page1.pdf","b_page2.pdf","b_page3.pdf"],["a.v2_part1.pdf","a.v2_part2.pdf"],"a1 a2","Invalid page range: 5-3",{},["a.v2.pdf","all","b.pdf","parts","refused"]]
 
+---- damaged pages, which would be empty in new files
+local p, result = app.pdf, {}
+for name, damage in pairs { lost = { "5 0 obj.-endobj", "" }, packed = { "/Length", "/Filter /FlateDecode /Length", 1 },
+    listless = { "/Pages 2", "/Pages 9" } } do
+    local path = pdf(name .. ".pdf", { "one", "two" })
+    app.file.write(path, (app.file.read(path):gsub(unpack(damage))))
+    result[name] = { p.merge({ path, path }, folder .. "out.pdf"), (p.split(path, folder .. "out")),
+        (p.toImages(path, folder .. "out")), (p.extractPages(path, folder .. "one.pdf", "2")) }
+end
+return result
+--> {"listless":[false,false,false,false],"lost":[false,false,false,true],"packed":[false,false,false,true]}
+
 ---- a form that stays one
 local p = app.pdf
 local path = pdf("form.pdf", { { content = " ", extra = "/Annots [4 0 R]" } },
