@@ -70,14 +70,18 @@ struct TextControl {
             [field] { field->del(); } };
     }
 
-    /// A field in which nothing was typed leaves undo and redo to what lies around it. Others keep
-    /// both: who holds the keys down in a search has no other changes in mind.
+    /// A field with nothing to undo leaves that to what lies around it, and so with redo.
     bool takes(EditCommand command) const
     {
         const auto isHistory = command == EditCommand::Undo || command == EditCommand::Redo;
-        return !isHistory
-            || ((canUndo || canRedo) && !widget->property(outerHistoryProperty).toBool());
+        return !isHistory || (can(command) && !hasOuterHistory());
     }
+
+    /// Once something was typed, the field keeps the keys for both: who holds them down in a search
+    /// has no other changes in mind. The menu says what it would take back.
+    bool keepsHistoryKeys() const { return (canUndo || canRedo) && !hasOuterHistory(); }
+
+    bool hasOuterHistory() const { return widget->property(outerHistoryProperty).toBool(); }
 
     bool can(EditCommand command) const
     {
@@ -144,12 +148,9 @@ bool EditMenu::eventFilter(QObject* watched, QEvent* event)
         return QMenu::eventFilter(watched, event);
     const auto* key = static_cast<QKeyEvent*>(event);
     const auto text = TextControl::of(m_focusWidget);
-    const auto isLeft = [&](QKeySequence::StandardKey keys, EditCommand command) {
-        return text && key->matches(keys) && !text->takes(command);
-    };
     // Text fields claim these keys also when they have nothing to take back.
-    if (!isLeft(QKeySequence::Undo, EditCommand::Undo)
-        && !isLeft(QKeySequence::Redo, EditCommand::Redo))
+    const bool isHistory = key->matches(QKeySequence::Undo) || key->matches(QKeySequence::Redo);
+    if (!text || !isHistory || text->keepsHistoryKeys())
         return false;
     event->ignore();
     return true;

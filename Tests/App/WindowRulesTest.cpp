@@ -563,11 +563,14 @@ private Q_SLOTS:
         // The field has only something to redo now.
         QTest::keyClick(&field, Qt::Key_Z, Qt::ControlModifier);
         QCOMPARE(editor.undone, 1);
+        // Something may have been changed elsewhere after the typing.
+        entry(QKeySequence("Ctrl+Z"))->trigger();
+        QCOMPARE(editor.undone, 2);
         QTest::keyClick(&field, Qt::Key_Y, Qt::ControlModifier);
         QCOMPARE(field.text(), QString());
         field.setProperty(outerHistoryProperty, true);
         QTest::keyClick(&field, Qt::Key_Z, Qt::ControlModifier);
-        QCOMPARE(editor.undone, 2);
+        QCOMPARE(editor.undone, 3);
         QCOMPARE(field.text(), QString());
 
         QListWidget list;
