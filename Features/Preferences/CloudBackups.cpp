@@ -13,6 +13,7 @@
 #include "Platform/Base/Values/Digest.h"
 
 #include <cerrno>
+#include <limits>
 
 namespace {
 
@@ -141,13 +142,26 @@ bool CloudBackups::isWhole(const QString& folder, const QString& identity)
         && BackupContents(folder + '/' + identity).missing().isEmpty();
 }
 
-QString CloudBackups::wholeFolder(const Backup& backup) const
+QString CloudBackups::fullestFolder(const Backup& backup) const
 {
+    QStringList folders;
     for (const auto& folder : { separateFolders(), earlierFolders() }) {
-        if (isWhole(folder, backup.identity))
-            return folder + '/' + backup.identity;
+        if (namesIn(folder).contains(backup.identity))
+            folders.append(folder + '/' + backup.identity);
     }
-    return backup.folder;
+    auto fullest = backup.folder;
+    auto fewestMissing = std::numeric_limits<qsizetype>::max();
+    for (const auto& folder : folders + QStringList { backup.folder }) {
+        const BackupContents contents(folder);
+        const auto missing = contents.missing().size();
+        if (contents.identity() == backup.identity && missing < fewestMissing) {
+            fullest = folder;
+            fewestMissing = missing;
+        }
+        if (fewestMissing == 0)
+            break;
+    }
+    return fullest;
 }
 
 QStringList CloudBackups::replace(const QStringList& old, const QString& newIdentity) const

@@ -44,8 +44,8 @@ public:
     QList<Backup> earlier() const;
     /// Also among the earlier ones.
     bool has(const QString& identity) const;
-    /// Where all of it is, if it has arrived.
-    QString wholeFolder(const Backup& backup) const;
+    /// Where all of it is or, while it arrives, most.
+    QString fullestFolder(const Backup& backup) const;
 
     /// Keeps the other computers from exchanging the backup, unless the share knows no locks or one
     /// of them has stopped in the middle.

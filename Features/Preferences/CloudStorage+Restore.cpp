@@ -70,7 +70,7 @@ QString CloudStorage::placeOf(const QString& identity) const
         backups += backupsInCloud().earlier();
     for (const auto& backup : backups) {
         if (identity.isEmpty() || backup.identity == identity)
-            return backupsInCloud().wholeFolder(backup);
+            return backupsInCloud().fullestFolder(backup);
     }
     if (!identity.isEmpty())
         throw CloudStorageError(CloudStorageError::Replaced);

@@ -1872,6 +1872,21 @@ return Tool
         QCOMPARE(marks(), all("old").first(4) + QStringList("next"));
     }
 
+    void takesTheCopyOfWhichMostHasArrived()
+    {
+        startAnew();
+        mark("old");
+        QCOMPARE(backup(), "");
+        Files::remove(separate() + '/' + Files::list(separate()).first() + "/PluginData/data");
+        PluginFolder::remove(documents() + "/Plugins");
+        PluginFolder::remove(documents() + "/Resources");
+        mark("new");
+        const auto refusal = restore();
+        QVERIFY2(refusal.endsWith("缺少：PluginData/data"), qPrintable(refusal));
+        QCOMPARE(restore(Missing::LeftOut), "");
+        QCOMPARE(marks().first(4), all("old").first(4));
+    }
+
     void twoAtTheSameTimeStay_data()
     {
         QTest::addColumn<QStringList>("fromB");
@@ -1959,8 +1974,8 @@ return Tool
     {
         startAnew();
         mark("old");
-        const QStringList names { ".~lock.Letter.odt#", "~$Letter.docx", "Letter.md~",
-            ".DS_Store", "._Letter.docx", "Letter.tmp" };
+        const QStringList names { ".~lock.Letter.odt#", "~$Letter.docx", "Letter.md~", ".DS_Store",
+            "._Letter.docx", "Letter.tmp" };
         for (const auto& name : names)
             Files::createFile(AppPaths::resourcesDirectory() + "/templates/" + name, name.toUtf8());
         QCOMPARE(backup(), "");
