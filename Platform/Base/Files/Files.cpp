@@ -138,17 +138,49 @@ off_t sizeOf(const FileDescriptor& file)
 }
 
 /// Takes the space before a byte is written, so that a full disk leaves the file as it was. False
-/// when there isn't enough; not every disk can tell.
-bool takeSpace(const FileDescriptor& file, off_t start, off_t size)
+/// when there isn't enough; nothing when the disk can't tell, as on many shares.
+std::optional<bool> takeSpace(const FileDescriptor& file, off_t start, off_t size)
 {
-    if (size == 0 || fallocate(file.number(), FALLOC_FL_KEEP_SIZE, start, size) == 0
-        || (errno != ENOSPC && errno != EDQUOT))
+    if (size == 0 || fallocate(file.number(), FALLOC_FL_KEEP_SIZE, start, size) == 0)
         return true;
+    if (errno != ENOSPC && errno != EDQUOT)
+        return std::nullopt;
     const int systemError = errno;
     // Gives back what it got.
     (void)!ftruncate(file.number(), sizeOf(file));
     errno = systemError;
     return false;
+}
+
+/// What takes more room than the old contents comes first. When that fails, they are still there.
+bool replaceIn(const FileDescriptor& file, const QByteArray& contents)
+{
+    const auto size = contents.size();
+    const auto oldSize = sizeOf(file);
+    const auto replaced = std::min<qsizetype>(oldSize, size);
+    const auto hasSpace = takeSpace(file, 0, size);
+    if (hasSpace == false)
+        return false;
+    const auto write = [&](qsizetype start, qsizetype end) {
+        // Pipes have no places, and are written from the beginning.
+        lseek(file.number(), start, SEEK_SET);
+        return file.write(contents.constData() + start, size_t(end - start));
+    };
+    // Shares may notice only then that they are full.
+    const bool needsCheck = !hasSpace && replaced > 0 && replaced < size;
+    if (!write(replaced, size) || (needsCheck && fdatasync(file.number()) != 0)) {
+        const int systemError = errno;
+        (void)!ftruncate(file.number(), oldSize);
+        errno = systemError;
+        return false;
+    }
+    return write(0, replaced) && (oldSize <= size || ftruncate(file.number(), size) == 0);
+}
+
+bool appendTo(const FileDescriptor& file, const QByteArray& contents)
+{
+    return takeSpace(file, sizeOf(file), contents.size()) != false
+        && file.write(contents.constData(), size_t(contents.size()));
 }
 
 /// Opening a named pipe would wait for its reader.
@@ -170,12 +202,8 @@ void writeInPlace(const QString& path, const QByteArray& contents, int mode)
     const bool isNew(file);
     if (!isNew)
         file = openForWriting(name, flags);
-    const bool appends = mode == O_APPEND;
-    const auto size = contents.size();
-    if (!file || !takeSpace(file, appends ? sizeOf(file) : 0, size)
-        || !file.write(contents.constData(), size_t(size))
-        || (!appends && sizeOf(file) > size && ftruncate(file.number(), size) != 0)
-        || !file.close()) {
+    const auto& write = mode == O_APPEND ? appendTo : replaceIn;
+    if (!file || !write(file, contents) || !file.close()) {
         const int systemError = errno;
         if (isNew)
             unlink(name.constData());
