@@ -184,6 +184,8 @@ public:
             || type == QEvent::MouseButtonRelease;
         if (auto* menu = isOfMouse ? qobject_cast<QMenu*>(target) : nullptr)
             return m_arrows.takes(*menu, *static_cast<QMouseEvent*>(event));
+        if (auto* menu = type == QEvent::Wheel ? qobject_cast<QMenu*>(target) : nullptr)
+            return takesSideways(*menu, *static_cast<QWheelEvent*>(event));
         if (type != QEvent::KeyPress && type != QEvent::KeyRelease
             && type != QEvent::ShortcutOverride)
             return false;
@@ -267,6 +269,15 @@ private:
         }
     }
 
+    /// While Alt is held the toolkit turns the wheel sideways, and QMenu takes that for down.
+    static bool takesSideways(QMenu& menu, const QWheelEvent& wheel)
+    {
+        const auto turn = wheel.angleDelta();
+        if (turn.y() == 0 && turn.x() != 0 && wheel.modifiers() & Qt::AltModifier)
+            scrollMenu(menu, wheel.position(), turn.x() > 0 ? 1 : -1);
+        return turn.y() == 0;
+    }
+
     /// The first arrow up chooses the last entry. QMenu doesn't scroll there, so Return would run
     /// it unseen.
     static void showEnd(QMenu& menu)
@@ -278,6 +289,9 @@ private:
 
     void showAlternates(bool isOptionHeld)
     {
+        // One that scrolls would grow beyond the screen with all of its entries.
+        if (m_menu.isVisible())
+            m_menu.setMaximumHeight(m_menu.height());
         for (const auto& [usual, alternate] : m_alternates) {
             usual->setVisible(!isOptionHeld);
             alternate->setVisible(isOptionHeld);

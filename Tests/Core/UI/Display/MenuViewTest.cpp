@@ -91,15 +91,39 @@ private Q_SLOTS:
     void longMenusStayOnTheScreen()
     {
         m_menu.entries.fill({ .title = "A favourite folder" }, 300);
-        QRect place, screen;
+        m_menu.entries.append({ .title = "A script" });
+        m_menu.entries.append({ .title = "A script as root", .isAlternate = true });
+        QRect place, placeWithAlt, screen;
+        bool isWheelObeyed = false;
         popUp([&] {
             QTRY_VERIFY(!openTitles().isEmpty());
-            const auto* menu = QApplication::activePopupWidget();
+            auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
             place = menu->geometry();
             screen = menu->screen()->geometry();
+            post(Record::Kind::KeyDown, symbol(KeyCodes::Option));
+            QTRY_COMPARE(openTitles().last(), "A script as root");
+            placeWithAlt = menu->geometry();
+            auto* first = menu->actions().first();
+            const auto top = [&] { return menu->actionGeometry(first).top(); };
+            const auto before = top();
+            QCursor::setPos(place.center());
+            const auto turnWheel = [](int button) {
+                QVERIFY(InputPoster::shared().post({ { .kind = Record::Kind::Wheel,
+                    .button = button,
+                    .modifiers = KeyCodes::Option } }));
+            };
+            turnWheel(5);
+            QTRY_VERIFY(top() < before);
+            const auto below = top();
+            turnWheel(4);
+            QTRY_VERIFY(top() > below);
+            isWheelObeyed = true;
+            post(Record::Kind::KeyUp, symbol(KeyCodes::Option));
             press({ 0xff1b });
         });
         QVERIFY(screen.contains(place));
+        QCOMPARE(placeWithAlt.height(), place.height());
+        QVERIFY(isWheelObeyed);
     }
 
     void longMenusScrollWhereverTheirLastVisibleEntryEnds()
