@@ -10,7 +10,9 @@
 #include <unistd.h>
 
 /// It lies on a share: whoever looks at it while the server is gone waits until that is back.
-inline const char* fileOnShare = "/share/run.sh";
+inline constexpr auto fileOnShare = "/share/run.sh";
+/// Another one for a while.
+inline std::atomic<const char*> placeOnShare = fileOnShare;
 inline std::atomic isServerGone = true;
 inline const Answer<bool> serverIsBack;
 
@@ -18,13 +20,13 @@ inline const Answer<bool> serverIsBack;
 extern "C" {
 int statx(int folder, const char* path, int flags, unsigned mask, struct statx* info)
 {
-    if (isServerGone && std::strcmp(path, fileOnShare) == 0)
+    if (isServerGone && std::strcmp(path, placeOnShare) == 0)
         serverIsBack.wait();
     return int(syscall(SYS_statx, folder, path, flags, mask, info));
 }
 int stat(const char* path, struct stat* info)
 {
-    if (isServerGone && std::strcmp(path, fileOnShare) == 0)
+    if (isServerGone && std::strcmp(path, placeOnShare) == 0)
         serverIsBack.wait();
     return fstatat(AT_FDCWD, path, info, 0);
 }

@@ -376,9 +376,10 @@ private Q_SLOTS:
         const ScriptedHelper helper;
         const auto target = actions.folder("closed");
         QFile(target).setPermissions(QFile::ReadOwner | QFile::ExeOwner);
-        const auto place = (target + "/.").toUtf8();
+        // Whoever has waited may still read it at the end.
+        static const auto place = (target + "/.").toStdString();
         isServerGone = false;
-        fileOnShare = place.constData();
+        placeOnShare = place.c_str();
         actions.alerts.answerNext("以管理员身份重试");
         actions.start(copyTo(target, "user"), { actions.file("a.txt") });
         QTRY_COMPARE(actions.panels.openPanels(), 2);
