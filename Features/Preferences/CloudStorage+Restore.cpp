@@ -11,6 +11,7 @@
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Base/Values/UniqueId.h"
 
 namespace {
@@ -111,6 +112,7 @@ CloudStorage::Restored CloudStorage::restoreFromCloud(
     collectBackup(place, transfer, collected.path);
     const auto present = backupsInCloud().identities();
     transfer.leaveCloud();
+    const bool wasRestored = isLastBackupRestored();
     const auto restored = restoreBackup(collected.path, identity, missing);
     note([&](LastBackup& last, const QString& digest) {
         // Whoever has only a part wants the rest.
@@ -124,6 +126,9 @@ CloudStorage::Restored CloudStorage::restoreFromCloud(
     if (!restored.isPart) {
         setLastBackupAt(LastBackup::stored().madeAt);
         noteCheck();
+    } else if (wasRestored) {
+        // The date of what was here before would pass for that of a backup of this computer.
+        UserDefaults::standard().setValue(lastBackupKey, {});
     }
     return restored;
 }

@@ -1872,6 +1872,25 @@ return Tool
         QCOMPARE(marks(), all("old").first(4) + QStringList("next"));
     }
 
+    /// The page would tell of a last backup that this computer has never made.
+    void aPartIsNoLastBackup()
+    {
+        startAnew();
+        m_memories.clear();
+        mark("theirs");
+        QCOMPARE(backup(), "");
+        switchTo("B");
+        mark("new");
+        QCOMPARE(restore(), "");
+        QVERIFY(m_storage.isLastBackupRestored());
+        PluginFolder::discard(separate());
+        Files::remove(documents() + "/PluginData/data");
+        mark("newer");
+        QCOMPARE(restore(Missing::LeftOut), "");
+        QVERIFY(!m_storage.lastBackupAt());
+        switchTo("A");
+    }
+
     void takesTheCopyOfWhichMostHasArrived()
     {
         startAnew();
