@@ -89,6 +89,16 @@ QString listed(QStringList paths)
     return paths.size() > mostNames ? names + ", …" : names;
 }
 
+QStringList pluginsAmong(const QStringList& paths)
+{
+    QStringList plugins;
+    for (const auto& path : paths) {
+        if (path.startsWith("Plugins/"))
+            plugins.append(path.section('/', 1, 1));
+    }
+    return plugins;
+}
+
 /// What this computer remembers once it has this one.
 LastBackup lastBackupAfter(const BackupContents& restored, bool isWhole)
 {
@@ -199,7 +209,9 @@ CloudStorage::Restored restoreBackup(
         replacement.makePlacesForPlugins();
     putInPlace(replacement, backup.places());
     Log::info("Restore from iCloud completed successfully");
-    return { .isPart = !isWhole, .leftOutLinks = listed(leftOutLinks) };
+    return { .isPart = !isWhole,
+        .incompletePlugins = pluginsAmong(missingItems),
+        .leftOutLinks = listed(leftOutLinks) };
 }
 
 void bringBackReplaced(const QString& folder)

@@ -23,6 +23,8 @@ public:
         bool wasPresent = false;
         /// The sync program hadn't brought the rest.
         bool isPart = false;
+        /// Folders of the plugins that lack some of their own files.
+        QStringList incompletePlugins;
         /// Names what held links that lead elsewhere: these are left out. Empty when there were
         /// none.
         QString leftOutLinks;

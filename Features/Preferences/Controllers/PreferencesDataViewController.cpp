@@ -22,6 +22,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QFileInfo>
 #include <QPointer>
 #include <QPushButton>
 
@@ -33,15 +34,27 @@ constexpr auto timeBetweenLooks = 2s;
 /// An automatic backup that is older than a day needs an explanation.
 constexpr qint64 longestPause = 86400;
 
-/// Plugins that have come with a backup and that this computer refuses.
-QStringList refusedPlugins()
+/// Which plugins that have come with a backup don't run on this computer, and why.
+QString refusedPluginsText(const QStringList& incompletePlugins)
 {
-    QStringList names;
+    QStringList incomplete;
+    QStringList others;
     for (const auto& plugin : PluginManager::shared().getInstalledPlugins(true)) {
-        if (!PluginAvailabilityChecker::mayRun(plugin))
-            names.append(plugin.localizedName());
+        if (PluginAvailabilityChecker::mayRun(plugin))
+            continue;
+        // The signature of a plugin without some of its files isn't valid either.
+        const auto folder = QFileInfo(plugin.installPath).fileName();
+        (incompletePlugins.contains(folder) ? incomplete : others).append(plugin.localizedName());
     }
-    return names;
+    QString text;
+    if (!incomplete.isEmpty())
+        text += "\n\n" + localized("这些插件不完整，暂时无法运行：%@。", incomplete.join(", "));
+    if (!others.isEmpty())
+        text += "\n\n"
+            + localized("这台电脑不运行没有有效签名的插件：%@。如果信任它们，可以在「设置 → "
+                        "高级」中允许。",
+                others.join(", "));
+    return text;
 }
 
 QString missingFolderText()
@@ -341,16 +354,19 @@ void PreferencesDataViewController::restore(const QString& identity, CloudStorag
                 && self->view()->window()->isVisible())
                 return self->askForPartOfBackup(identity, restored.errorText());
             // Reads all files of the plugins.
-            inBackground(
-                self.get(), refusedPlugins, [self, restored](const Outcome<QStringList>& refused) {
-                    self->finishRestore(restored, refused ? refused.value() : QStringList());
-                });
+            const auto look
+                = [incomplete = restored ? restored.value().incompletePlugins : QStringList()] {
+                      return refusedPluginsText(incomplete);
+                  };
+            inBackground(self.get(), look, [self, restored](const Outcome<QString>& refused) {
+                self->finishRestore(restored, refused ? refused.value() : QString());
+            });
         },
         missing, identity);
 }
 
 void PreferencesDataViewController::finishRestore(
-    const Outcome<CloudStorage::Restored>& restored, const QStringList& refusedPlugins)
+    const Outcome<CloudStorage::Restored>& restored, const QString& refusedPlugins)
 {
     if (restored && restored.value().wasPresent)
         return finish({},
@@ -360,15 +376,7 @@ void PreferencesDataViewController::finishRestore(
     const bool isPart = restored && restored.value().isPart;
     auto text = isPart ? localized("已恢复备份中已同步的部分。等同步软件完成后，请再恢复一次。")
                        : localized("已成功从 iCloud 恢复");
-    const auto names = refusedPlugins.join(", ");
-    // The signature of a plugin without some of its files isn't valid either.
-    if (!names.isEmpty() && isPart)
-        text += "\n\n" + localized("这些插件不完整，暂时无法运行：%@。", names);
-    else if (!names.isEmpty())
-        text += "\n\n"
-            + localized("这台电脑不运行没有有效签名的插件：%@。如果信任它们，可以在「设置 → "
-                        "高级」中允许。",
-                names);
+    text += refusedPlugins;
     if (restored && !restored.value().leftOutLinks.isEmpty())
         text += "\n\n"
             + localized("没有恢复指向别处的链接，它们在：%@。", restored.value().leftOutLinks);

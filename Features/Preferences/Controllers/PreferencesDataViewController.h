@@ -32,7 +32,7 @@ private:
     void askBeforeRestoring(const RestoreChoice& choice);
     void restore(const QString& identity, CloudStorage::Missing missing);
     void finishRestore(
-        const Outcome<CloudStorage::Restored>& restored, const QStringList& refusedPlugins);
+        const Outcome<CloudStorage::Restored>& restored, const QString& refusedPlugins);
     void askForPartOfBackup(const QString& identity, const QString& text);
     void autoBackupClicked(bool isOn);
 

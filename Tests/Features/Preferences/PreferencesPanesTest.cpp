@@ -5,6 +5,7 @@
 #include "Core/Data/Notifications.h"
 #include "Core/LuaAPI/PluginWork.h"
 #include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/PluginHost/PluginManager.h"
 #include "Features/Preferences/CloudStorage.h"
 #include "Features/Preferences/Controllers/PreferencesAdvancedViewController.h"
 #include "Features/Preferences/Controllers/PreferencesDataViewController.h"
@@ -24,6 +25,7 @@
 #include "Tests/Support/InstalledPlugin.h"
 #include "Tests/Support/ManualClock.h"
 #include "Tests/Support/Patience.h"
+#include "Tests/Support/PluginSource.h"
 #include "Tests/Support/RecordingShell.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktop.h"
@@ -627,6 +629,33 @@ private Q_SLOTS:
         QTRY_VERIFY(!storage.isAvailable());
         Files::move(m_container.path("unplugged"), cloud);
         QTRY_VERIFY(!storage.isAutoBackupLate());
+    }
+
+    void aRestoredPartSaysWhyPluginsDontRun()
+    {
+        for (const auto* name : { "Half", "Unsigned" }) {
+            PluginSource source("com.example." + QString(name));
+            source.set("name", name);
+            inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        }
+        Files::remove(AppPaths::pluginsDirectory() + "/com.example.Unsigned/plugin.sig");
+        PreferencesDataViewController pane;
+        pane.view()->show();
+        m_alerts.answerNext("确定");
+        QVERIFY(press(*pane.view(), "备份到云端"));
+        QTRY_COMPARE(m_alerts.lastMessage(), "备份成功");
+
+        const auto container = CloudFolder::shared().path() + "/iCloud.net.brenlow.Tevolta.pro";
+        Files::remove(container + "/Backups");
+        Files::remove(container + "/Documents/Plugins/com.example.Half/main.lua");
+        Files::createFile(AppPaths::pluginDataDirectory() + "/newer", "");
+        for (const auto* answer : { "恢复", "仍然恢复", "确定" })
+            m_alerts.answerNext(answer);
+        QVERIFY(press(*pane.view(), "从云端恢复"));
+        QTRY_COMPARE(m_alerts.lastMessage(), "恢复成功");
+        const auto text = m_alerts.asked().last().detail;
+        QVERIFY2(text.contains("这些插件不完整，暂时无法运行：Half。"), qUtf8Printable(text));
+        QVERIFY2(text.contains("没有有效签名的插件：Unsigned。"), qUtf8Printable(text));
     }
 
     void logsAreExported()
