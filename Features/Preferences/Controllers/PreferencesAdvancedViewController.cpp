@@ -179,10 +179,11 @@ void PreferencesAdvancedViewController::allowUnsignedPluginsClicked(bool isOn)
                             "窃取敏感信息\n\n仅当您完全信任插件来源时才启用此选项。\n\n确定要允许安"
                             "装未签名的插件吗？"),
         .style = Alert::Style::Critical,
-        .buttons = { localized("取消"), localized("允许") },
+        .buttons = { localized("允许"), localized("取消") },
+        .warnsOfLoss = true,
     };
     question.ask(view(), [this](int button) {
-        if (button == 1)
+        if (button == 0)
             setAllowUnsignedPlugins(true);
         else
             loadSettings();
