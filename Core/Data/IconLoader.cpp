@@ -48,6 +48,9 @@ qreal pixelRatio()
     return application ? application->devicePixelRatio() : 2;
 }
 
+/// People can change the size of everything while the program runs.
+QString sizeKey(int size) { return QString::number(size * pixelRatio()); }
+
 QString pluginFolder(const QString& pluginId)
 {
     QString folder;
@@ -176,7 +179,7 @@ std::optional<QImage> IconLoader::load(const Source& source, int size)
     const QStringList key { source.iconType.value_or(IconType::defaultIcon),
         source.iconType == IconType::plugin ? source.pluginId.value_or(QString()) : QString(),
         source.iconPath.value_or(QString()), source.actionType.value_or(QString()),
-        QString::number(size) };
+        sizeKey(size) };
     return cache().value(key.join(':'), [&]() -> std::optional<QImage> {
         auto image
             = loadIconByType(source.iconType, source.iconPath, source.pluginId, source.title, size);
@@ -216,7 +219,7 @@ std::optional<QImage> IconLoader::loadIconByType(const std::optional<QString>& i
 
 QImage IconLoader::loadFile(const QString& file, int size)
 {
-    const auto key = QStringList { "file", file, QString::number(size) }.join(':');
+    const auto key = QStringList { "file", file, sizeKey(size) }.join(':');
     // One that can't be read is remembered, too: lists ask at each painting.
     const auto icon = cache().value(key, [&]() -> std::optional<QImage> {
         const auto image = readImage(std::optional(file), size);

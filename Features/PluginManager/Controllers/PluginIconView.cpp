@@ -59,7 +59,9 @@ void PluginIconView::setPicture(const QImage& picture)
 
 void PluginIconView::paintEvent(QPaintEvent*)
 {
-    if (!m_isFound)
+    const bool isForOtherScale
+        = !m_picture.isNull() && m_picture.devicePixelRatio() != devicePixelRatioF();
+    if (!m_isFound || isForOtherScale)
         findPicture();
     QPainter painter(this);
     QRect place(0, 0, m_size, m_size);
