@@ -575,6 +575,9 @@ private:
             // It knows neither hidden names nor those with quotation marks.
             if (!text.isEmpty())
                 acceptButton()->setEnabled(true);
+            else
+                // It would propose everything in a folder that has just been opened.
+                nameField()->setCompleter(nullptr);
         });
         connect(name, &QLineEdit::textEdited, this,
             [this, name, completer = name->completer()](const QString& text) {

@@ -659,6 +659,22 @@ private Q_SLOTS:
         QVERIFY(!QApplication::activePopupWidget());
     }
 
+    void openedFoldersProposeNothing()
+    {
+        QWidget owner;
+        owner.show();
+        FilePanel { .directory = QDir::rootPath() }.choose(&owner, [](const QStringList&) {});
+        auto* panel = openWindow<QFileDialog>();
+        auto* name = panel->findChild<QLineEdit*>("fileNameEdit");
+        QTest::keyClicks(name, m_folder.path(), Qt::NoModifier, 20);
+        QTRY_VERIFY(QApplication::activePopupWidget());
+        QTest::keyClick(QApplication::activePopupWidget(), Qt::Key_Return);
+        QTRY_COMPARE(panel->directory().path(), m_folder.path());
+        QTest::qWait(300);
+        QVERIFY(!QApplication::activePopupWidget());
+        panel->reject();
+    }
+
     void clicksBesideProposedNamesCount()
     {
         QWidget owner;
