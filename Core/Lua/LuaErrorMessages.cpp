@@ -2,6 +2,7 @@
 
 #include <luajit-2.1/lua.hpp>
 #include <QByteArray>
+#include <QRegularExpression>
 
 namespace {
 
@@ -50,6 +51,13 @@ QByteArray withoutCutCharacters(QByteArray message)
     return message;
 }
 
+/// Lua puts the path of the script before each message, often without its beginning.
+QString withoutFolders(QString message)
+{
+    static const QRegularExpression folders(R"(^(?:\.\.\.|/)[^\n]*?/(?=[^/\n]+\.lua:\d+: ))");
+    return message.remove(folders);
+}
+
 }
 
 QString luaPopErrorMessage(lua_State* state)
@@ -66,7 +74,7 @@ QString luaPopErrorMessage(lua_State* state)
             --end;
         message = message.first(end);
     }
-    const auto text = QString::fromUtf8(message);
+    const auto text = withoutFolders(QString::fromUtf8(message));
     lua_pop(state, 1);
     return text;
 }

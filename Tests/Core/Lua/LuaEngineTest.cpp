@@ -75,6 +75,9 @@ private Q_SLOTS:
                                         << "Empty script";
         QTest::newRow("string error") << "error('x')"
                                       << "[string \"error('x')\"]:1: x";
+        QTest::newRow("error in a file")
+            << "loadstring('error(\"/a/b.lua:3: x\")', '@/' .. ('folder/'):rep(20) .. 'main.lua')()"
+            << "main.lua:1: /a/b.lua:3: x";
         // Both names are cut in the middle of a character.
         QTest::newRow("long path") << "loadstring('error(\"x\")', '@' .. ('é'):rep(60) .. 'a')()"
                                    << "..." + QString("é").repeated(27) + "a:1: x";
