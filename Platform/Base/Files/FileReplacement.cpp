@@ -92,7 +92,8 @@ void FileReplacement::finish()
     const int file = m_file.number();
     const bool hasMode
         = m_keepsOwner ? setOwnerAndMode(file, m_owner, m_group, m_mode) : setMode(file, m_mode);
-    if (!hasMode || isLoss(fdatasync(file))
+    // Only when the file is closed some disks on a network tell that they are full.
+    if (!hasMode || isLoss(fdatasync(file)) || !m_file.close()
         || renameat(m_folder.number(), m_incomplete->name().constData(), m_folder.number(),
                m_name.constData())
             != 0)

@@ -1164,6 +1164,16 @@ private Q_SLOTS:
         QCOMPARE(Files::contents(file), "older");
     }
 
+    void aDriveThatTellsItOnlyInTheEndKeepsTheOldContents()
+    {
+        const TestContainer container;
+        const auto file = container.path("file");
+        Files::createFile(file, "old");
+        const auto replace = [&] { Files::replaceContents(file, "new"); };
+        QCOMPARE(errorWhenRefused(SYS_close, ENOSPC, replace), ENOSPC);
+        QCOMPARE(Files::contents(file), "old");
+    }
+
     void aFullDiskHasNoRoomForATrash()
     {
         const QTemporaryDir disk;
