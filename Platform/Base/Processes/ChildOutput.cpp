@@ -120,15 +120,13 @@ ChildProcess::Result ChildOutput::read()
                 continue;
             auto& contents = m_pipes[index].contents;
             const auto count = ::read(waiting[index].fd, buffer.data(), buffer.size());
-            if (count > 0)
+            // Without a reader the child would end in the middle of its work.
+            if (count > 0 && contents.size() > ChildProcess::largestOutput)
+                result.isOutputCut = true;
+            else if (count > 0)
                 contents.append(buffer.data(), count);
             else if (count == 0 || errno != EINTR)
                 closePipe(index);
-            if (contents.size() > ChildProcess::largestOutput) {
-                // Whoever writes on gets SIGPIPE.
-                result.isOutputCut = true;
-                closePipe(index);
-            }
         }
     }
     {

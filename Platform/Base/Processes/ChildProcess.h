@@ -32,7 +32,7 @@ public:
         int exitCode = -1;
         QByteArray output {};
         QByteArray errors {};
-        /// It was more than the limit, after which the child couldn't write any more.
+        /// It was more than the limit, and the rest of it is lost.
         bool isOutputCut = false;
     };
     static constexpr qint64 largestOutput = 128 * 1024 * 1024;

@@ -87,11 +87,13 @@ private Q_SLOTS:
         QCOMPARE(result.errors.size(), 1000000);
     }
 
-    void endsAChildThatWritesWithoutEnd()
+    void childrenThatWriteTooMuchDoAllOfTheirWork()
     {
-        const auto result = run({ .program = "/usr/bin/yes" });
-        QCOMPARE(result.exitCode, SIGPIPE);
+        const auto tooMuch = QString::number(2 * ChildProcess::largestOutput);
+        const auto result = run({ .program = "/bin/bash",
+            .arguments = { "-c", "head -c " + tooMuch + " /dev/zero && echo done >&2" } });
         QVERIFY(result.isOutputCut);
+        QCOMPARE(result.errors, "done\n");
     }
 
     void readsItsInput()
