@@ -1,5 +1,8 @@
-// Prints how long plugins need to search a large tree and to pack one, beside the system's tools.
+// Prints how long plugins need to search a large tree and to pack one, beside the system's tools,
+// and how long many items take to be shown again.
 
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/HiddenFlag.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/TestContainer.h"
 #include "Tests/Support/Timing.h"
@@ -21,4 +24,13 @@ int main(int argumentCount, char** arguments)
         sandbox.run(
             "assert(app.archive.compress('/usr/include', '" + container.path("own.zip") + "'))");
     });
+
+    QByteArray hidden;
+    QStringList items;
+    for (int number = 0; number < 100'000; ++number) {
+        hidden += QByteArray::number(number) + '\n';
+        items.append(container.path(QString::number(number)));
+    }
+    Files::createFile(container.path(".hidden"), hidden);
+    measure("setHiddenItems", [&] { setHiddenItems(items, false); });
 }

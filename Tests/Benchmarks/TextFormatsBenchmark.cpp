@@ -12,7 +12,7 @@ void runPython(const QString& code) { runTool("python3", { "-c", code }); }
 }
 
 /// Prints how long plugins take to read files of some 15 MB, beside Python's own modules, and to
-/// search such a text.
+/// search such a text and go through a short one.
 int main(int argumentCount, char** arguments)
 {
     const QGuiApplication application(argumentCount, arguments);
@@ -44,5 +44,8 @@ int main(int argumentCount, char** arguments)
     time("app.string.length", "app.string.length(text)");
     time("app.string.indexOf", "app.string.indexOf(text, 'nowhere')");
     time("app.string.split", "app.string.split(text, '\\n')");
+    sandbox.run("text = string.rep('Привет ', 2000)");
+    time("app.string.charAt",
+        "for index = 0, app.string.length(text) - 1 do app.string.charAt(text, index) end");
     return 0;
 }

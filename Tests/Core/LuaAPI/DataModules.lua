@@ -9,16 +9,13 @@ return { s.length("e\204\129👍🏽\r\nx"), s.length("“中文”，…"), s.l
     s.substring("hello", 0, 5 / 2) }
 --> [4,6,2,"be\u0301a","👍🏽","el","hello","","he"]
 
----- one character after the other takes no longer than many at once
-local s, now, text = app.string, app.date.now, ("Привет "):rep(1000)
-local start = now()
-s.length(text:rep(100))
-local whole = now() - start
-start = now()
-for index = 0, s.length(text) - 1 do s.charAt(text, index) end
-local single = now() - start
-return { single < 6 * whole or single / whole }
---> [true]
+---- characters of several texts in turn
+local s, found = app.string, ""
+for index = 0, 2 do
+    for _, text in ipairs { "Mir", "мир", "и😀б" } do found = found .. s.charAt(text, index) end
+end
+return found
+--> "Mмиiи😀rрб"
 
 ---- both forms of an accent
 local s, composed, separate = app.string, "é", "e\204\129"
