@@ -377,11 +377,14 @@ private:
 
     void checkWritten(int result) const
     {
+        const QByteArray reason = archive_error_string(m_archive.get());
+        // A 7z is collected there first.
+        const bool isTemporary
+            = reason == "fwrite function failed" || reason.endsWith("temporary file");
         // The library's words for a full disk and the like; only the number tells which.
-        if (result < ARCHIVE_WARN
-            && qstrcmp(archive_error_string(m_archive.get()), "Write error") == 0)
-            throw FileError::fromSystem(
-                FileError::Access::Writing, archive_errno(m_archive.get()), m_path);
+        if (result < ARCHIVE_WARN && (isTemporary || reason == "Write error"))
+            throw FileError::fromSystem(FileError::Access::Writing, archive_errno(m_archive.get()),
+                isTemporary ? qEnvironmentVariable("TMPDIR", "/tmp") + '/' : m_path);
         check(result, m_archive.get());
     }
 

@@ -228,6 +228,18 @@ private Q_SLOTS:
         QCOMPARE(Files::list(container.path()), QStringList("file"));
     }
 
+    void aFullPlaceForTemporaryFilesIsNamed()
+    {
+        const TestContainer container;
+        Files::replaceContents(container.path("file"), "text");
+        const auto usual = qgetenv("TMPDIR");
+        qputenv("TMPDIR", container.path("missing").toLocal8Bit());
+        const auto reason
+            = failureOf([&] { Archive::create(container.path("a.7z"), container.path("file")); });
+        usual.isNull() ? qunsetenv("TMPDIR") : qputenv("TMPDIR", usual);
+        QCOMPARE(reason, "「missing」不存在。");
+    }
+
     void aFailureLeavesTheOldFile()
     {
         const TestContainer container;
