@@ -6,8 +6,11 @@
 #include "Platform/Base/Files/VisibleItems.h"
 #include "Platform/Base/Log.h"
 
+#include <cerrno>
+#include <dirent.h>
 #include <glob.h>
 #include <QRegularExpression>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace {
@@ -39,19 +42,45 @@ bool leavesFolder(const QByteArray& path, const QByteArray& pattern)
     return false;
 }
 
-/// Without a folder the list is empty; why, stands beside it.
-LuaResult nothingFound(const FileError& error)
+/// Without a folder the list is empty, and on a disk that fails it lacks something. Why, stands
+/// beside it.
+LuaResult foundBefore(const FileError& error, const QStringList& paths)
 {
-    return LuaResult::failure(error.text(), LuaErrorCode::OperationFailed, Value::List());
+    return LuaResult::failure(error.text(), LuaErrorCode::OperationFailed, paths);
+}
+
+/// The last that `glob` met in this thread. It takes folders that can't be read for empty ones.
+thread_local int readingError = 0;
+
+void* openFolder(const char* path)
+{
+    auto* folder = ::opendir(path);
+    if (!folder)
+        readingError = errno;
+    return folder;
+}
+
+dirent* nextEntry(void* folder)
+{
+    errno = 0;
+    auto* entry = ::readdir(static_cast<DIR*>(folder));
+    if (errno != 0)
+        readingError = errno;
+    return entry;
 }
 
 /// Paths that begin with the folder as it is given, sorted by their bytes.
 QList<QByteArray> matchesOf(const QByteArray& word, const QByteArray& folder)
 {
     glob_t found {};
+    found.gl_opendir = openFolder;
+    found.gl_readdir = nextEntry;
+    found.gl_closedir = [](void* folder) { ::closedir(static_cast<DIR*>(folder)); };
+    found.gl_stat = ::stat;
+    found.gl_lstat = ::lstat;
     const auto pattern = literalPattern(folder) + '/' + word;
     QList<QByteArray> paths;
-    if (::glob(pattern.constData(), GLOB_NOSORT, nullptr, &found) == 0) {
+    if (::glob(pattern.constData(), GLOB_NOSORT | GLOB_ALTDIRFUNC, nullptr, &found) == 0) {
         for (size_t index = 0; index < found.gl_pathc; ++index) {
             const QByteArray path = found.gl_pathv[index];
             const bool exists = ::access(path.constData(), F_OK) == 0;
@@ -80,8 +109,9 @@ LuaResult globFiles(LuaPluginAPI&, const LuaArguments& arguments)
     try {
         FolderReader { folder };
     } catch (const FileError& error) {
-        return nothingFound(error);
+        return foundBefore(error, {});
     }
+    readingError = 0;
     static const QRegularExpression blanks("[ \\t]+");
     static const QRegularExpression extraSlashes("^/+|(?<=/)/+");
     for (auto word : pattern.split(blanks, Qt::SkipEmptyParts)) {
@@ -90,6 +120,9 @@ LuaResult globFiles(LuaPluginAPI&, const LuaArguments& arguments)
         for (const auto& path : matchesOf(word.toUtf8(), pathBytes(folder)))
             paths.append(pathText(path));
     }
+    const auto error = FileError::fromSystem(FileError::Access::Reading, readingError, folder);
+    if (error.isFailureOfDisk())
+        return foundBefore(error, paths);
     return paths;
 }
 
@@ -121,7 +154,7 @@ LuaResult findFiles(LuaPluginAPI&, const LuaArguments& arguments)
         });
     } catch (const FileError& error) {
         Log::error("[LuaPluginAPI] Failed to enumerate directory: ", folder);
-        return nothingFound(error);
+        return foundBefore(error, paths);
     }
     Log::debug("[LuaPluginAPI] File find: ", paths.size(), " results in ", folder);
     return paths;

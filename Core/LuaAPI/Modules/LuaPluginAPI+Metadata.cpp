@@ -93,8 +93,7 @@ LuaResult search(LuaPluginAPI&, const LuaArguments& arguments)
             Log::debug("[LuaPluginAPI] Not searched: ", error);
             // Other volumes may answer.
             if (!staysOnVolume)
-                return LuaResult::failure(
-                    error.text(), LuaErrorCode::OperationFailed, Value::List());
+                return LuaResult::failure(error.text(), LuaErrorCode::OperationFailed, results);
         }
     }
     return results;

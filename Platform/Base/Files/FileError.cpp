@@ -103,6 +103,12 @@ FileError::FileError(Code code, int systemError, const QString& path)
 {
 }
 
+bool FileError::isFailureOfDisk() const
+{
+    // What was moved or exchanged while it was written to has this number, too.
+    return isDiskGone(systemError) || (systemError == ESTALE && code() == ReadUnknown);
+}
+
 QString FileError::text() const
 {
     const auto fileName = QFileInfo(path).fileName();
@@ -116,7 +122,7 @@ QString FileError::text() const
     case WriteOutOfSpace: return localized("磁盘空间不足，无法写入「%@」。", name);
     case WriteVolumeReadOnly: return localized("磁盘是只读的，不能写入、移走或删除「%@」。", name);
     case ReadUnknown:
-        return isDiskGone(systemError) || systemError == ESTALE
+        return isFailureOfDisk()
             ? localized("磁盘没有响应，无法读取「%@」。它可能已断开或损坏。", name)
             : localized("无法读取「%@」：%@", name, strerror(systemError));
     case WriteUnknown: return whyNotWritten(systemError, name);

@@ -30,6 +30,8 @@ public:
 
     FileError(Code code, int systemError, const QString& path);
     QString text() const override;
+    /// The disk has failed or gone: nobody knows what is there.
+    bool isFailureOfDisk() const;
 
     /// errno, or 0.
     const int systemError;

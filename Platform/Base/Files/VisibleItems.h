@@ -17,7 +17,8 @@ struct VisibleItem {
 enum class VisitNext { Inside, Beside, Nothing };
 
 /// Visits what the file manager shows below a folder, each folder before its contents. Links aren't
-/// entered, except for the folder itself, and what can't be read is passed over; only when that is
-/// the folder itself, a FileError is thrown.
+/// entered, except for the folder itself, and what the user may not read is passed over, unless
+/// that is the folder itself: then a FileError is thrown. So it is after the visit when a disk has
+/// failed.
 void visitVisibleItems(
     const QString& folder, const std::function<VisitNext(const VisibleItem&)>& visit);

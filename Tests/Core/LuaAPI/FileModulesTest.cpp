@@ -5,8 +5,32 @@
 #include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <atomic>
+#include <cerrno>
+#include <dirent.h>
+#include <dlfcn.h>
 #include <QTest>
+#include <sys/stat.h>
 #include <unistd.h>
+
+namespace {
+
+/// A folder on a disk that fails.
+std::atomic<ino_t> failingFolder = 0;
+
+}
+
+// In place of the system's own.
+extern "C" dirent* readdir(DIR* folder)
+{
+    struct stat info;
+    if (failingFolder != 0 && fstat(dirfd(folder), &info) == 0 && info.st_ino == failingFolder) {
+        errno = EIO;
+        return nullptr;
+    }
+    static const auto system = reinterpret_cast<dirent* (*)(DIR*)>(dlsym(RTLD_NEXT, "readdir"));
+    return system(folder);
+}
 
 /// What plugins do with files and documents. Most cases stand in FileModules.lua.
 class FileModulesTest : public QObject {
@@ -37,6 +61,27 @@ private Q_SLOTS:
     {
         QFETCH(QString, code);
         QTEST(m_sandbox->result(code), "result");
+    }
+
+    /// Whoever deletes the folder after a copy of what was found there would lose the rest.
+    void failingDisksAreNoEmptyFolders()
+    {
+        Files::makeFolder(m_folder + "disk");
+        Files::createFile(m_folder + "a.txt", "");
+        Files::createFile(m_folder + "disk/b.txt", "");
+        failingFolder = Files::attributes(m_folder + "disk")->inode;
+        QStringList results;
+        for (const auto* search :
+            { "file.find(%1)", "file.glob(%1, '*.txt')", "file.glob(%1, '*/*.txt')",
+                "metadata.search(\"kMDItemFSName == '*.txt'\", %1)" }) {
+            for (const auto* place : { "folder .. 'disk'", "folder" })
+                results.append(m_sandbox->result("local found, failure = app."
+                    + QString(search).arg(place) + " return { #found, failure ~= nil }"));
+        }
+        failingFolder = 0;
+        QCOMPARE(results,
+            QStringList({ "[0,true]", "[2,true]", "[0,true]", "[1,false]", "[0,true]", "[0,true]",
+                "[0,true]", "[1,true]" }));
     }
 
     void anotherDiskHasItsOwnTrash()
