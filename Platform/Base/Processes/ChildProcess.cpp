@@ -94,11 +94,22 @@ pid_t spawn(const ChildProcess::Options& options, const ChildOutput& output)
     else
         check(posix_spawn_file_actions_addopen(
             actions.get(), STDIN_FILENO, "/dev/null", O_RDONLY, 0));
-    if (options.capturesOutput) {
-        check(posix_spawn_file_actions_adddup2(
-            actions.get(), output.writingEnd(STDOUT_FILENO), STDOUT_FILENO));
-        check(posix_spawn_file_actions_adddup2(
-            actions.get(), output.writingEnd(STDERR_FILENO), STDERR_FILENO));
+    const bool outlivesReader = options.endsWith == ChildProcess::Options::EndsWith::Process;
+    for (const int standardOutput : { STDOUT_FILENO, STDERR_FILENO }) {
+        if (!options.capturesOutput)
+            continue;
+        const int end = output.writingEnd(standardOutput);
+        if (!outlivesReader) {
+            check(posix_spawn_file_actions_adddup2(actions.get(), end, standardOutput));
+            continue;
+        }
+        // When this program is killed, a script would lose the command that writes next, and go on
+        // with what follows it. Who could read as well only waits, once the pipe is full.
+        const auto path = "/proc/self/fd/" + std::to_string(end);
+        check(posix_spawn_file_actions_addopen(
+            actions.get(), standardOutput, path.c_str(), O_RDWR, 0));
+        constexpr int largestPipe = 1024 * 1024;
+        fcntl(end, F_SETPIPE_SZ, largestPipe);
     }
     if (options.workingDirectory) {
         const auto folder = pathBytes(*options.workingDirectory);

@@ -96,6 +96,24 @@ private Q_SLOTS:
         QCOMPARE(result.errors, "done\n");
     }
 
+    void scriptsGoOnWhenTheirReaderIsKilled()
+    {
+        const QTemporaryDir folder;
+        const auto reader = fork();
+        if (reader == 0) {
+            ChildProcess::start({ .program = "/bin/bash",
+                                    .arguments = { "-c",
+                                        "while kill -0 $PPID; do sleep 0.01; done\n"
+                                        "/bin/echo a && /bin/echo b >&2 && touch end" },
+                                    .workingDirectory = folder.path(),
+                                    .endsWith = ChildProcess::Options::EndsWith::Process },
+                {});
+            kill(getpid(), SIGKILL);
+        }
+        waitpid(reader, nullptr, 0);
+        QTRY_VERIFY(QFile::exists(folder.filePath("end")));
+    }
+
     void readsItsInput()
     {
         QTemporaryFile file;
