@@ -11,6 +11,7 @@
 #include "Platform/Desktop/Input/InputPoster.h"
 #include "Platform/Desktop/Look/PlainText.h"
 
+#include <algorithm>
 #include <QFileInfo>
 
 using namespace std::chrono_literals;
@@ -25,6 +26,32 @@ QString nameOf(const QString& path)
 {
     const auto name = QFileInfo(path).fileName();
     return name.isEmpty() ? path : name;
+}
+
+/// Chinese letters are twice as wide as others.
+qsizetype widthOf(const QString& text)
+{
+    constexpr QChar firstWide(0x1100);
+    return text.size()
+        + std::ranges::count_if(text, [](QChar letter) { return letter >= firstWide; });
+}
+
+/// As many as the heading has room for. The menu shortens a longer one in its middle, where two
+/// names would become one.
+QStringList firstNames(const QStringList& paths)
+{
+    constexpr int mostNames = 3;
+    constexpr qsizetype room = 60;
+    QStringList names;
+    qsizetype width = 0;
+    for (const auto& path : paths.first(std::min<qsizetype>(paths.size(), mostNames))) {
+        const auto name = PlainText::isolated(nameOf(path));
+        width += widthOf(name);
+        if (!names.isEmpty() && width > room)
+            break;
+        names.append(name);
+    }
+    return names;
 }
 
 }
@@ -63,14 +90,11 @@ Menu GlobalContextMenuService::buildMenu(const MenuContext& context, MenuTrigger
 
 void GlobalContextMenuService::addHeaderItems(Menu& menu, const MenuContext& context)
 {
-    constexpr int longestList = 3;
     QString title;
     if (const auto& selected = context.selectedItems; !selected.isEmpty()) {
-        QStringList names;
-        for (const auto& path : selected.first(std::min<qsizetype>(selected.size(), longestList)))
-            names.append(PlainText::isolated(nameOf(path)));
+        const auto names = firstNames(selected);
         const auto others
-            = selected.size() > longestList ? localized("等 %d 项", selected.size()) : QString();
+            = selected.size() > names.size() ? localized("等 %d 项", selected.size()) : QString();
         title = localized("已选：%@", names.join(", ") + others);
     } else if (context.currentDirectory) {
         title = localized("位置：%@", nameOf(*context.currentDirectory));

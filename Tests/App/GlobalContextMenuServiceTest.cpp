@@ -207,6 +207,11 @@ private Q_SLOTS:
                                                  << "已选：run.sh" << QStringList { fileOnShare };
         QTest::newRow("many") << list << addresses(several) << folder
                               << "已选：one.txt, b, c 等 4 项" << several;
+        const QStringList scans { file("成都日报社资料室馆藏 1998年8月长江抗洪抢险系列报道 第一版"),
+            file("成都日报社资料室馆藏 1998年8月长江抗洪抢险系列报道 第二版") };
+        QTest::newRow("long names")
+            << list << addresses(scans) << folder
+            << "已选：" + QFileInfo(scans.first()).fileName() + " 等 2 项" << scans;
         QTest::newRow("a file manager's own list")
             << "x-special/gnome-copied-files"
             << "copy\n" + addresses({ one }) << folder << "已选：one.txt" << QStringList { one };
