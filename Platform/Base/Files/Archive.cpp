@@ -32,7 +32,7 @@
 namespace {
 
 /// Whoever has typed the password or chosen the file reads these, so they are in their language.
-QString reasonText(const char* reason)
+QString reasonText(const char* reason, bool isLocked = false)
 {
     // For a .7z that has been cut off the library has no words.
     const auto text = QString::fromUtf8(reason ? reason : "Truncated");
@@ -43,13 +43,18 @@ QString reasonText(const char* reason)
     if (text.endsWith("encrypted, but currently not supported"))
         return localized("这种压缩包有密码时无法读取。");
     const bool isDamaged = text == "Unrecognized archive format" || text.contains("bad CRC")
+        || text.contains("decompression failed")
         || text.startsWith("truncated", Qt::CaseInsensitive);
-    return isDamaged ? localized("这个文件不是压缩包，或者已损坏。") : text;
+    if (!isDamaged)
+        return text;
+    // One of 256 wrong passwords is only noticed by what comes out.
+    return isLocked ? localized("压缩包的密码不正确，或者压缩包已损坏。")
+                    : localized("这个文件不是压缩包，或者已损坏。");
 }
 
-[[noreturn]] void fail(archive* archive)
+[[noreturn]] void fail(archive* archive, bool isLocked = false)
 {
-    throw ArchiveError(reasonText(archive_error_string(archive)));
+    throw ArchiveError(reasonText(archive_error_string(archive), isLocked));
 }
 
 /// A warning, such as one about a name in another encoding, is no failure.
@@ -149,6 +154,7 @@ public:
         if (result == ARCHIVE_EOF)
             return nullptr;
         check(result, m_archive.get());
+        m_isLocked = archive_entry_is_data_encrypted(entry) != 0;
         return entry;
     }
 
@@ -170,7 +176,7 @@ public:
         m_time.check();
         const auto count = archive_read_data(m_archive.get(), buffer, size);
         if (count < 0)
-            fail(m_archive.get());
+            fail(m_archive.get(), m_isLocked);
         return static_cast<size_t>(count);
     }
 
@@ -180,6 +186,8 @@ private:
     FileDescriptor m_file;
     std::unique_ptr<archive, int (*)(archive*)> m_archive;
     bool m_isEmpty = false;
+    /// The last entry.
+    bool m_isLocked = false;
 };
 
 /// The number that a name has on this machine, else the one that the archive gives.

@@ -264,6 +264,11 @@ private Q_SLOTS:
 
         Archive::create(archive, source, "secret");
         check(archive, "wrong", "压缩包的密码不正确。");
+        // One of 256 passes the quick check of the format.
+        QString reason;
+        for (int number = 0; number < 5000 && !reason.contains("损坏"); ++number)
+            reason = failureOf([&] { Archive::extract(archive, target, QString::number(number)); });
+        QCOMPARE(reason, "压缩包的密码不正确，或者压缩包已损坏。");
         check(archive, {}, "这个压缩包需要密码。");
         for (const auto* name : { "a.zip", "a.tar.gz", "a.tar.bz2", "a.tar", "a.7z" }) {
             const auto whole = container.path(name);
