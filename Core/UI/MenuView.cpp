@@ -287,8 +287,30 @@ private:
             scrollMenu(menu, menu.rect().center(), -1);
     }
 
+    /// The submenus that are open stay beside the menu, whose edges were there before.
+    void moveSubmenus(const QRect& before) const
+    {
+        const auto openSubmenu = [](const QMenu& menu) {
+            const auto* action = menu.activeAction();
+            return action && action->menu() && action->menu()->isVisible() ? action->menu()
+                                                                           : nullptr;
+        };
+        const auto* first = openSubmenu(m_menu);
+        if (!first)
+            return;
+        const auto now = m_menu.geometry();
+        const int way
+            = first->x() < before.x() ? now.x() - before.x() : now.right() - before.right();
+        const auto screen = m_menu.screen()->geometry();
+        for (auto* menu = openSubmenu(m_menu); menu; menu = openSubmenu(*menu)) {
+            const int last = screen.x() + screen.width() - menu->width();
+            menu->move(std::max(screen.x(), std::min(menu->x() + way, last)), menu->y());
+        }
+    }
+
     void showAlternates(bool isOptionHeld)
     {
+        const auto before = m_menu.geometry();
         // One that scrolls would grow beyond the screen with all of its entries.
         if (m_menu.isVisible())
             m_menu.setMaximumHeight(m_menu.height());
@@ -301,6 +323,7 @@ private:
             const auto screen = m_menu.screen()->geometry();
             m_menu.move(
                 std::min(m_point.x(), screen.x() + screen.width() - m_menu.width()), m_menu.y());
+            moveSubmenus(before);
         }
     }
 

@@ -183,6 +183,35 @@ private Q_SLOTS:
         QVERIFY(!chosen);
     }
 
+    void submenusStayBesideAMenuThatGrowsWithAlt()
+    {
+        const auto submenu = std::make_shared<Menu>();
+        submenu->entries = { { .title = "Open" } };
+        m_menu.entries = { { .title = "Folders", .submenu = submenu }, { .title = "Clean up" },
+            { .title = "Clean up as the administrator", .isAlternate = true } };
+        QList<int> widths, distances;
+        popUp([&] {
+            QTRY_VERIFY(!openTitles().isEmpty());
+            auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            auto* first = menu->actions().first();
+            menu->setActiveAction(first);
+            QTRY_VERIFY(first->menu()->isVisible());
+            const auto measure = [&] {
+                widths.append(menu->width());
+                distances.append(first->menu()->x() - menu->geometry().right());
+            };
+            measure();
+            post(Record::Kind::KeyDown, symbol(KeyCodes::Option));
+            QTRY_VERIFY(menu->width() > widths.first());
+            measure();
+            post(Record::Kind::KeyUp, symbol(KeyCodes::Option));
+            QTRY_COMPARE(menu->width(), widths.first());
+            measure();
+            menu->close();
+        });
+        QCOMPARE(distances, QList<int>(3, distances.value(0)));
+    }
+
     void longMenusScrollAlsoFromASubmenu()
     {
         const auto submenu = std::make_shared<Menu>();
