@@ -24,6 +24,14 @@ void setTakesKeys(QWidget& window, bool takesKeys)
         handle->setProperty("_q_showWithoutActivating", !takesKeys);
 }
 
+QByteArray windowManager()
+{
+    const auto display = XDisplay::ofApplication();
+    return display ? display->nameOfWindowManager() : QByteArray();
+}
+
+bool isOnGnome() { return windowManager() == "GNOME Shell"; }
+
 /// Qt lets a dialog without an owner belong to all windows of the program. It would cover them, and
 /// when a dialog of theirs closes, Xfce's and MATE's window managers would give it the keys: the
 /// next one would answer it unseen.
@@ -32,6 +40,9 @@ void separateFromOthers(QWidget& window)
     const auto display = XDisplay::ofApplication();
     // One that blocks all of them has to stay above.
     if (!display || window.windowType() != Qt::Dialog || window.isModal())
+        return;
+    // GNOME has no taskbar: behind another window of ours nobody would find it again.
+    if (window.property(DesktopWindows::questionProperty).toBool() && isOnGnome())
         return;
     const auto id = xcb_window_t(window.winId());
     if (!window.windowHandle()->transientParent())
@@ -62,14 +73,6 @@ void blockOwnerOnReturn(QWidget& window)
                 DesktopWindows::activate(window);
         });
 }
-
-QByteArray windowManager()
-{
-    const auto display = XDisplay::ofApplication();
-    return display ? display->nameOfWindowManager() : QByteArray();
-}
-
-bool isOnGnome() { return windowManager() == "GNOME Shell"; }
 
 /// The window manager needs no longer than this for what it is told, even when it is busy.
 constexpr auto busyWindowManager = 150ms;
