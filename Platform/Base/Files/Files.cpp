@@ -179,8 +179,23 @@ bool replaceIn(const FileDescriptor& file, const QByteArray& contents)
 
 bool appendTo(const FileDescriptor& file, const QByteArray& contents)
 {
-    return takeSpace(file, sizeOf(file), contents.size()) != false
-        && file.write(contents.constData(), size_t(contents.size()));
+    const auto oldSize = sizeOf(file);
+    if (takeSpace(file, oldSize, contents.size()) == false)
+        return false;
+    for (qsizetype written = 0; written < contents.size();) {
+        const auto count = write(
+            file.number(), contents.constData() + written, size_t(contents.size() - written));
+        if (count < 0) {
+            const int systemError = errno;
+            // A second try would double the piece. Somebody else may have added something to it.
+            if (sizeOf(file) == oldSize + written)
+                (void)!ftruncate(file.number(), oldSize);
+            errno = systemError;
+            return false;
+        }
+        written += count;
+    }
+    return true;
 }
 
 /// Opening a named pipe would wait for its reader.

@@ -1125,11 +1125,13 @@ private Q_SLOTS:
         setrlimit(RLIMIT_FSIZE, &small);
         const int replacing = codeOf([&] { Files::replaceContents(file, large); });
         const int writing = codeOf([&] { Files::writeContents(file, large); });
+        const int appending = codeOf([&] { Files::appendContents(file, large); });
         const int copying = codeOf([&] { Files::copy(folder, container.path("copy")); });
         const int moving = codeOf([&] { Files::move(folder, otherDisk.filePath("moved")); });
         setrlimit(RLIMIT_FSIZE, &limit);
         QCOMPARE(replacing, 512);
         QCOMPARE(writing, 512);
+        QCOMPARE(appending, 512);
         QCOMPARE(copying, 512);
         QCOMPARE(moving, 512);
         QCOMPARE(Files::contents(file), "old");
