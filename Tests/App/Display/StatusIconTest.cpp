@@ -155,11 +155,11 @@ private Q_SLOTS:
         const DyingPanel panel;
         panel.announce();
         xcb_window_t first {};
-        QTRY_VERIFY(first = panel.asking());
+        QTRY_VERIFY((first = panel.asking()) != 0);
         // The next one often gets the same numbers from the server.
         panel.announce();
         xcb_window_t second {};
-        QTRY_VERIFY(second = panel.asking());
+        QTRY_VERIFY((second = panel.asking()) != 0);
         // It may be the same panel after all, and Xfce's remembers windows that have gone
         // meanwhile.
         QCOMPARE(second, first);
