@@ -21,7 +21,9 @@ bool isCutOffBitmap(const QByteArray& head, qint64 fileSize)
     const qint64 height = isOld ? shortNumber(20) : std::abs(qint64(number(22)));
     const qint64 bits = width * shortNumber(isOld ? 24 : 28);
     // Each row fills whole groups of four bytes. Some programs leave that out at the end.
-    return fileSize < begin + (height - 1) * ((bits + 31) / 32 * 4) + (bits + 7) / 8;
+    const auto row = (bits + 31) / 32 * 4;
+    // What a damaged head tells may be too much for whole numbers.
+    return double(fileSize - begin) < double(height - 1) * double(row) + double((bits + 7) / 8);
 }
 
 bool isCutOffGif(const QByteArray& file)
