@@ -46,6 +46,13 @@ public:
         return code == SQLITE_ROW;
     }
 
+    /// Ends also before the last row. Only then is stored what a statement with rows has changed.
+    void finish()
+    {
+        if (sqlite3_reset(m_statement.get()) != SQLITE_OK)
+            fail(Step::Running);
+    }
+
     /// Adds to the bytes that the rows take in Lua.
     Value::Dictionary row(qint64& size) const
     {
@@ -215,7 +222,9 @@ sqlite3* PluginDatabase::connection()
 
 void PluginDatabase::execute(const QString& sql, const Value& values)
 {
-    Run(connection(), sql, values).step();
+    Run run(connection(), sql, values);
+    run.step();
+    run.finish();
 }
 
 Value::List PluginDatabase::query(const QString& sql, const Value& values)
