@@ -49,14 +49,28 @@ LuaResult foundBefore(const FileError& error, const QStringList& paths)
     return LuaResult::failure(error.text(), LuaErrorCode::OperationFailed, paths);
 }
 
-/// The last that `glob` met in this thread. It takes folders that can't be read for empty ones.
-thread_local int readingError = 0;
+/// That of a disk which failed while `glob` worked in this thread. It passes over what can't be
+/// read.
+thread_local int diskError = 0;
+
+FileError readingError(int systemError, const QString& path = {})
+{
+    return FileError::fromSystem(FileError::Access::Reading, systemError, path);
+}
+
+/// What is merely missing or closed doesn't count.
+void noteError()
+{
+    const auto error = errno;
+    if (readingError(error).isFailureOfDisk())
+        diskError = error;
+}
 
 void* openFolder(const char* path)
 {
     auto* folder = ::opendir(path);
     if (!folder)
-        readingError = errno;
+        noteError();
     return folder;
 }
 
@@ -64,8 +78,8 @@ dirent* nextEntry(void* folder)
 {
     errno = 0;
     auto* entry = ::readdir(static_cast<DIR*>(folder));
-    if (errno != 0)
-        readingError = errno;
+    if (!entry)
+        noteError();
     return entry;
 }
 
@@ -84,6 +98,8 @@ QList<QByteArray> matchesOf(const QByteArray& word, const QByteArray& folder)
         for (size_t index = 0; index < found.gl_pathc; ++index) {
             const QByteArray path = found.gl_pathv[index];
             const bool exists = ::access(path.constData(), F_OK) == 0;
+            if (!exists)
+                noteError();
             if (exists && !leavesFolder(path.sliced(folder.size() + 1), word))
                 paths.append(path);
         }
@@ -111,7 +127,7 @@ LuaResult globFiles(LuaPluginAPI&, const LuaArguments& arguments)
     } catch (const FileError& error) {
         return foundBefore(error, {});
     }
-    readingError = 0;
+    diskError = 0;
     static const QRegularExpression blanks("[ \\t]+");
     static const QRegularExpression extraSlashes("^/+|(?<=/)/+");
     for (auto word : pattern.split(blanks, Qt::SkipEmptyParts)) {
@@ -120,9 +136,8 @@ LuaResult globFiles(LuaPluginAPI&, const LuaArguments& arguments)
         for (const auto& path : matchesOf(word.toUtf8(), pathBytes(folder)))
             paths.append(pathText(path));
     }
-    const auto error = FileError::fromSystem(FileError::Access::Reading, readingError, folder);
-    if (error.isFailureOfDisk())
-        return foundBefore(error, paths);
+    if (diskError != 0)
+        return foundBefore(readingError(diskError, folder), paths);
     return paths;
 }
 

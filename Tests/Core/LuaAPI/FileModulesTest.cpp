@@ -72,7 +72,7 @@ private Q_SLOTS:
         failingFolder = Files::attributes(m_folder + "disk")->inode;
         QStringList results;
         for (const auto* search :
-            { "file.find(%1)", "file.glob(%1, '*.txt')", "file.glob(%1, '*/*.txt')",
+            { "file.find(%1)", "file.glob(%1, '*.txt')", "file.glob(%1, '*/*.txt gone/*.txt')",
                 "metadata.search(\"kMDItemFSName == '*.txt'\", %1)" }) {
             for (const auto* place : { "folder .. 'disk'", "folder" })
                 results.append(m_sandbox->result("local found, failure = app."
