@@ -40,10 +40,16 @@ bool isUsable(const BackupContents& backup, const QString& name)
 
 QStringList CloudBackups::earlierNames() const { return namesIn(earlierFolders()); }
 
-bool CloudBackups::isEarlier(const QString& name) const
+bool CloudBackups::isReplaced(const QString& identity, const QList<Backup>& present) const
 {
-    return earlierNames().contains(name)
-        && isUsable(BackupContents(earlierFolders() + '/' + name), name);
+    if (!earlierNames().contains(identity))
+        return false;
+    const BackupContents earlier(earlierFolders() + '/' + identity);
+    return isUsable(earlier, identity)
+        && std::ranges::any_of(present, [&](const Backup& other) {
+               return other.identity != identity && other.computer == earlier.computer()
+                   && other.order > earlier.order();
+           });
 }
 
 bool CloudBackups::has(const QString& identity) const

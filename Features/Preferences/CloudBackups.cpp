@@ -108,9 +108,13 @@ QList<CloudBackups::Backup> CloudBackups::all() const
     const auto last = BackupContents(documents()).identity();
     add(last, documents());
     for (const auto& name : separateNames()) {
-        if (name != last && !isEarlier(name))
+        if (name != last)
             add(name, separateFolders() + '/' + name);
     }
+    const auto found = backups;
+    backups.removeIf([&](const Backup& backup) {
+        return backup.folder != documents() && isReplaced(backup.identity, found);
+    });
     std::ranges::stable_sort(backups, std::greater(), &Backup::order);
     return backups;
 }
@@ -185,8 +189,10 @@ QStringList CloudBackups::replace(const QStringList& old, const QString& newIden
     if (hasPlace)
         exchangeItems(copy.path, separate);
     QStringList replaced;
+    const auto present = all();
     for (const auto& name : separateNames()) {
-        const bool isBack = name != newIdentity && isWhole(earlierFolders(), name);
+        const bool isBack = name != newIdentity && isReplaced(name, present)
+            && isWhole(earlierFolders(), name);
         if ((old.contains(name) || isBack) && setAside(separateFolders() + '/' + name, name))
             replaced.append(name);
     }

@@ -86,8 +86,9 @@ private:
     // CloudBackups+Earlier.cpp
     QString earlierFolders() const { return m_folder + "/Earlier"; }
     QStringList earlierNames() const;
-    /// Some sync programs bring back what was moved there, as if it were still the last one.
-    bool isEarlier(const QString& name) const;
+    /// Some sync programs bring back what was moved there, as if it were still the last one. The
+    /// last one of another computer may lie there, too, if it was replaced while it arrived.
+    bool isReplaced(const QString& identity, const QList<Backup>& present) const;
     static QList<BackupThinning::Copy> copiesIn(const QString& folders);
     /// False when it stays where it is.
     bool setAside(const QString& folder, const QString& identity) const;

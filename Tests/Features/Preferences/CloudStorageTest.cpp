@@ -1974,7 +1974,13 @@ return Tool
         m_memories.clear();
         mark("theirs");
         QCOMPARE(backup(), "");
-        const auto theirs = Files::list(separate()).first();
+        PluginFolder::discard(separate());
+        const BackupRecord record { "other", QDateTime::currentDateTime(),
+            BackupRecord::itemsIn(documents(), { "Resources", "Plugins", "PluginData" }) };
+        record.store(documents() + "/Tevolta.db");
+        const auto theirs = present().first();
+        Files::makeFolder(separate());
+        Files::copy(documents(), separate() + '/' + theirs);
         const auto late = separate() + '/' + theirs + "/PluginData/data";
         const auto rest = Files::contents(late);
         Files::remove(late);
@@ -1984,6 +1990,10 @@ return Tool
         QCOMPARE(backup(), "");
         QVERIFY(!Files::exists(container() + "/Earlier/" + theirs + "/PluginData/data"));
         Files::createFile(late, rest);
+        QCOMPARE(present().last(), theirs);
+        mark("later");
+        QCOMPARE(backup(), "");
+        QCOMPARE(present().last(), theirs);
         QCOMPARE(restore(Missing::Refused, theirs), "");
         QCOMPARE(marks(), all("theirs"));
         switchTo("A");
