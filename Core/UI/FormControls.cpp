@@ -15,6 +15,8 @@
 #include <QKeyEvent>
 #include <QLocale>
 #include <QRegularExpression>
+#include <QScreen>
+#include <QScrollBar>
 #include <QStylePainter>
 #include <QToolTip>
 #include <QWheelEvent>
@@ -286,6 +288,20 @@ ChoiceBox::ChoiceBox()
     connect(this, &QComboBox::currentTextChanged, this,
         [this](const QString& text) { setToolTip(PlainText::toolTip(text)); });
     connect(this, &QComboBox::currentIndexChanged, this, &ChoiceBox::sayChoice);
+}
+
+/// In a list as narrow as the box, titles that differ in their middle would look the same.
+void ChoiceBox::showPopup()
+{
+    const int widestList = std::min(600, screen()->availableSize().width());
+    const int width
+        = view()->sizeHintForColumn(0) + view()->verticalScrollBar()->sizeHint().width();
+    view()->setMinimumWidth(std::min(width, widestList));
+    if (width > widestList) {
+        for (int index = 0; index < count(); ++index)
+            setItemData(index, PlainText::toolTip(itemText(index)), Qt::ToolTipRole);
+    }
+    QComboBox::showPopup();
 }
 
 void ChoiceBox::sayChoice(int index)

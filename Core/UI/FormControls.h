@@ -104,6 +104,8 @@ class ChoiceBox : public QComboBox {
 public:
     ChoiceBox();
 
+    void showPopup() override;
+
 protected:
     void paintEvent(QPaintEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;

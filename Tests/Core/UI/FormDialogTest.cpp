@@ -13,6 +13,7 @@
 #include "Tests/Support/ScriptedPanels.h"
 #include "Tests/Support/UserActs.h"
 
+#include <QAbstractItemView>
 #include <QAbstractSpinBox>
 #include <QAccessible>
 #include <QCheckBox>
@@ -666,6 +667,29 @@ private Q_SLOTS:
             300);
         QCOMPARE(form->panel().width(), 300);
         QVERIFY(form->panel().height() > 200);
+    }
+
+    void openListTellsLongTitlesApart()
+    {
+        const auto title = [](int number, int length) {
+            const QString words(length, 'x');
+            return QString("%1 %2 %1").arg(words).arg(number);
+        };
+        for (const int length : { 20, 200 }) {
+            const auto form = std::make_shared<FormDialogController>("Form",
+                Value::List {
+                    Value::dictionary({ { "type", "select" }, { "id", "a" }, { "label", "Field" },
+                        { "options", QStringList { title(1, length), title(2, length) } } }) },
+                240);
+            form->panel().show();
+            auto* list = control<QComboBox>(form);
+            list->showPopup();
+            const auto* view = list->view();
+            const bool isWhole = view->viewport()->width() >= view->sizeHintForColumn(0);
+            const auto toolTip = list->itemData(1, Qt::ToolTipRole).toString();
+            QVERIFY(isWhole || toolTip.contains(title(2, length)));
+            list->hidePopup();
+        }
     }
 };
 
