@@ -31,7 +31,8 @@ UserDefaults opened(const QString& domain)
 LuaResult read(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [domain, key] = arguments.all<QString, QString>("Missing domain or key argument");
-    return forLua(opened(domain).value(key).value_or(Value()));
+    // Not `value`, which knows of no failure: plugins would store anew what they take for missing.
+    return forLua(opened(domain).entries().value(key));
 }
 
 LuaResult write(LuaPluginAPI&, const LuaArguments& arguments)

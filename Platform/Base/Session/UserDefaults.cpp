@@ -59,7 +59,8 @@ UserDefaults UserDefaults::standard() { return UserDefaults(Bundle::main().ident
 
 std::optional<Value> UserDefaults::value(const QString& key) const
 {
-    const auto all = entries();
+    Value::Dictionary all;
+    logFailure(m_file, [&] { all = entries(); });
     const auto entry = all.constFind(key);
     return entry == all.constEnd() ? std::nullopt : std::optional(*entry);
 }
@@ -115,9 +116,4 @@ std::optional<Value> UserDefaults::take(const QString& key)
     return isRemoved ? taken : std::nullopt;
 }
 
-Value::Dictionary UserDefaults::entries() const
-{
-    Value::Dictionary entries;
-    logFailure(m_file, [&] { entries = read(m_file); });
-    return entries;
-}
+Value::Dictionary UserDefaults::entries() const { return read(m_file); }

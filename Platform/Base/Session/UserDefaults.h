@@ -4,7 +4,8 @@
 #include "Platform/Base/Values/Value.h"
 
 /// Small settings by domain, which other processes see at once. Safe from any thread. Failures
-/// are logged: a view that stores a setting couldn't do more about them. `store` alone throws.
+/// are logged: a view that stores a setting couldn't do more about them. Only `store` and `entries`
+/// throw.
 class UserDefaults {
 public:
     explicit UserDefaults(const QString& domain, const QString& folder = containerFolder());

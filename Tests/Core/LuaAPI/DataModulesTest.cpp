@@ -189,6 +189,15 @@ private Q_SLOTS:
             "[true,{}]");
     }
 
+    void valuesThatCantBeReadArentMissing()
+    {
+        Files::makeFolder(m_container->path("Preferences/org.example.unread.plist"));
+        QCOMPARE(m_sandbox->result("local _, one = app.defaults.read('org.example.unread', 'a')"
+                                   " local _, all = app.defaults.readAll('org.example.unread')"
+                                   " return { one and one.code, all and all.code }"),
+            "[\"OPERATION_FAILED\",\"OPERATION_FAILED\"]");
+    }
+
     void changesOfPropertyLists_data()
     {
         QTest::addColumn<QString>("change");
