@@ -49,8 +49,8 @@ void tellWhoeverWaits(const std::shared_ptr<LuaPluginAPI>& api,
         api->showFailure(LuaError::executionFailed(task->error));
 }
 
-/// A function opens a panel and leaves it to a task. When that fails and no other goes on, nobody
-/// would close it, and the plugin would count as working until the program ends.
+/// A function opens a panel and leaves it to tasks. When one has failed and the others are over,
+/// nobody would close it, and the plugin would count as working until the program ends.
 void noteUse(LuaPluginAPI& api, const QString& id)
 {
     const auto task = api.threadScheduler().runningTask();
@@ -59,11 +59,11 @@ void noteUse(LuaPluginAPI& api, const QString& id)
     task->undos[id] = [weak = api.weak_from_this(), failed = std::weak_ptr(task), id] {
         const auto api = weak.lock();
         const auto task = failed.lock();
-        // The task itself still counts.
-        if (!api || !task || task->error.isEmpty() || api->threadScheduler().activeCount() > 1)
+        if (!api || !task || task->error.isEmpty())
             return;
         tellWhoeverWaits(api, task, id);
-        closeProgress(api->number(), id);
+        api->threadScheduler().whenIdle(
+            [plugin = api->number(), id] { closeProgress(plugin, id); });
     };
 }
 

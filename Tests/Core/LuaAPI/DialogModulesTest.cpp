@@ -160,12 +160,22 @@ private Q_SLOTS:
         QTRY_COMPARE(alerts.asked().last().detail, "No server");
         QTRY_VERIFY(!openDialog("Left to a task"));
 
+        alerts.answerNext("好");
+        PluginSandbox fourth;
+        fourth.run("local panel = app.progress.create { title = 'Left to two' }"
+                   " app.thread.create(function() panel:update(5) error('Refused', 0) end)"
+                   " app.thread.create(function() while not isOver do app.thread.sleep(1) end end)");
+        QTRY_COMPARE(alerts.asked().last().detail, "Refused");
+        QVERIFY(openDialog("Left to two"));
+        fourth.run("isOver = true");
+        QTRY_VERIFY(!openDialog("Left to two"));
+
         sandbox.run("task = app.thread.create(function() app.progress.create { title = 'Unwanted' }"
                     " app.thread.sleep(60000) end)");
         QTRY_VERIFY(openDialog("Unwanted"));
         sandbox.run("app.thread.cancel(task)");
         QTRY_VERIFY(!openDialog("Unwanted"));
-        QCOMPARE(alerts.asked().size(), 3);
+        QCOMPARE(alerts.asked().size(), 4);
     }
 
     void peopleReadWhyAFormIsNotFilled()
