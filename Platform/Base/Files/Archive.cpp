@@ -114,7 +114,8 @@ class Reader {
 public:
     Reader(
         const QString& path, const QString& password, Archive::Format format, const TimeLimit& time)
-        : m_time(time)
+        : m_path(path)
+        , m_time(time)
         , m_hasUnicodeNames(hasUnicodeNames(format))
         , m_archive(archive_read_new(), archive_read_free)
     {
@@ -138,10 +139,17 @@ public:
         }
         if (!password.isEmpty())
             archive_read_add_passphrase(archive, password.toUtf8().constData());
-        constexpr size_t blockSize = 64 * 1024;
         m_file = openRegularFile(path);
-        check(archive_read_open_fd(archive, m_file.number(), blockSize), archive);
+        archive_read_set_callback_data(archive, this);
+        archive_read_set_read_callback(archive, readPiece);
+        archive_read_set_seek_callback(archive, goTo);
+        archive_read_set_skip_callback(archive, skip);
+        const int result = archive_read_open1(archive);
+        checkDisk();
+        check(result, archive);
     }
+    Reader(const Reader&) = delete;
+    Reader& operator=(const Reader&) = delete;
 
     /// The next entry; null at the end.
     archive_entry* next()
@@ -151,6 +159,7 @@ public:
         m_time.check();
         archive_entry* entry = nullptr;
         const int result = archive_read_next_header(m_archive.get(), &entry);
+        checkDisk();
         if (result == ARCHIVE_EOF)
             return nullptr;
         check(result, m_archive.get());
@@ -175,15 +184,52 @@ public:
     {
         m_time.check();
         const auto count = archive_read_data(m_archive.get(), buffer, size);
+        checkDisk();
         if (count < 0)
             fail(m_archive.get(), m_isLocked);
         return static_cast<size_t>(count);
     }
 
 private:
+    static la_ssize_t readPiece(archive*, void* reader, const void** piece)
+    {
+        auto& self = *static_cast<Reader*>(reader);
+        const auto count = ::read(self.m_file.number(), self.m_piece.data(), self.m_piece.size());
+        if (count < 0)
+            self.m_diskError = errno;
+        *piece = self.m_piece.data();
+        return count;
+    }
+
+    static la_int64_t goTo(archive*, void* reader, la_int64_t distance, int from)
+    {
+        return lseek(static_cast<Reader*>(reader)->m_file.number(), distance, from);
+    }
+
+    /// The last byte is left to be read, which shows whether the file has been cut off before it.
+    static la_int64_t skip(archive* archive, void* reader, la_int64_t distance)
+    {
+        const auto start = goTo(archive, reader, 0, SEEK_CUR);
+        const auto end = start < 0
+            ? start
+            : goTo(archive, reader, std::max<qint64>(distance - 1, 0), SEEK_CUR);
+        return end < 0 ? 0 : end - start;
+    }
+
+    /// The library would take what a failing disk gives for a damaged archive, and people would
+    /// delete it.
+    void checkDisk() const
+    {
+        if (m_diskError != 0)
+            throw FileError::fromSystem(FileError::Access::Reading, m_diskError, m_path);
+    }
+
+    const QString m_path;
     const TimeLimit m_time;
     const bool m_hasUnicodeNames;
     FileDescriptor m_file;
+    std::vector<char> m_piece = std::vector<char>(64 * 1024);
+    int m_diskError = 0;
     std::unique_ptr<archive, int (*)(archive*)> m_archive;
     bool m_isEmpty = false;
     /// The last entry.

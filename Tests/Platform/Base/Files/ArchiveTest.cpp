@@ -240,6 +240,18 @@ private Q_SLOTS:
         QCOMPARE(reason, "「missing」不存在。");
     }
 
+    void aFailingDiskIsNoDamage()
+    {
+        // Its beginning can't be read.
+        const QString file = "/proc/self/mem";
+        try {
+            Archive::list(file, {}, Archive::Format::Tar);
+            QFAIL("It was read");
+        } catch (const FileError& error) {
+            QCOMPARE(error.systemError, EIO);
+        }
+    }
+
     void aFailureLeavesTheOldFile()
     {
         const TestContainer container;
