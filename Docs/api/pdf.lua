@@ -31,7 +31,7 @@ function app.pdf.info(path) end
 ---@param path string
 ---@param page? integer|string **one page**; all unless given, and for several such as `"1-3"`
 ---@return string? text
----@return Failure? failure
+---@return Failure? failure also beside the text of damaged pages, which may lack some
 function app.pdf.getText(path, page) end
 
 ---Puts PDFs together in one.

@@ -58,7 +58,7 @@ PdfDocument::PdfDocument(QByteArray bytes)
 
 int PdfDocument::pageCount() const { return int(m_contents->getAllPages().size()); }
 
-bool PdfDocument::areWhole(const QList<int>& pages) const
+bool PdfDocument::areWhole(const QList<int>& pages, Pictures pictures) const
 {
     std::vector<QPDFObjectHandle> parts;
     for (const int number : pages) {
@@ -78,7 +78,8 @@ bool PdfDocument::areWhole(const QList<int>& pages) const
                 continue;
             isAnyMissing = isAnyMissing || part.isNull();
         }
-        if (part.isStream() && !canBeUnpacked(part))
+        const bool isPassedOver = pictures == Pictures::PassedOver && part.isImage(false);
+        if (part.isStream() && !isPassedOver && !canBeUnpacked(part))
             return false;
         const auto more = partsOf(part);
         parts.insert(parts.end(), more.begin(), more.end());

@@ -14,9 +14,10 @@ public:
     explicit PdfDocument(QByteArray bytes);
 
     int pageCount() const;
+    enum class Pictures { Checked, PassedOver };
     /// Is all there that these pages show? A bad disk or a broken download may have taken some of
     /// it.
-    bool areWhole(const QList<int>& pages) const;
+    bool areWhole(const QList<int>& pages, Pictures pictures = Pictures::Checked) const;
     /// "Title", "Author" and so on, when it is a text.
     std::optional<QString> attribute(const char* name) const;
     /// When it is a list of texts.

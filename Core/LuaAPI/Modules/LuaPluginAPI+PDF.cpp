@@ -113,6 +113,16 @@ LuaResult info(LuaPluginAPI&, const LuaArguments& arguments)
     return info;
 }
 
+/// The text of damaged pages is missing in it, and people delete documents whose text they have.
+LuaResult textOf(
+    const PdfDocument& document, const QList<int>& pages, const QString& text, const QString& path)
+{
+    if (document.areWhole(pages, PdfDocument::Pictures::PassedOver))
+        return text;
+    return LuaResult::failure("The document is damaged, so its text may not be complete: " + path,
+        LuaErrorCode::OperationFailed, text);
+}
+
 LuaResult getText(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [path] = arguments.all<QString>("Missing path argument");
@@ -124,12 +134,13 @@ LuaResult getText(LuaPluginAPI&, const LuaArguments& arguments)
     if (!page) {
         auto texts = document.texts(1, count);
         texts.removeAll(QString());
-        return texts.join('\n');
+        return textOf(
+            document, selectPages(document, std::nullopt).pages(), texts.join('\n'), path);
     }
     if (*page < 1 || *page > count)
         return LuaResult::failure(
             QStringLiteral("Page %1 out of range (1-%2)").arg(*page).arg(count));
-    return document.texts(int(*page), int(*page)).first();
+    return textOf(document, { int(*page) }, document.texts(int(*page), int(*page)).first(), path);
 }
 
 LuaResult merge(LuaPluginAPI&, const LuaArguments& arguments)

@@ -412,10 +412,11 @@ for name, damage in pairs { lost = { "5 0 obj.-endobj", "" }, packed = { "/Lengt
     local path = pdf(name .. ".pdf", { "one", "two" })
     app.file.write(path, (app.file.read(path):gsub(unpack(damage))))
     result[name] = { p.merge({ path, path }, folder .. "out.pdf"), (p.split(path, folder .. "out")),
-        (p.toImages(path, folder .. "out")), (p.extractPages(path, folder .. "one.pdf", "2")) }
+        (p.toImages(path, folder .. "out")), (p.extractPages(path, folder .. "one.pdf", "2")),
+        select(2, p.getText(path)) == nil, select(2, p.getText(path, 2)) == nil }
 end
 return result
---> {"listless":[false,false,false,false],"lost":[false,false,false,true],"packed":[false,false,false,true]}
+--> {"listless":[false,false,false,false,false,false],"lost":[false,false,false,true,false,true],"packed":[false,false,false,true,false,true]}
 
 ---- a form that stays one
 local p = app.pdf
