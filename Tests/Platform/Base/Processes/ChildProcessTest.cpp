@@ -103,11 +103,15 @@ private Q_SLOTS:
         if (reader == 0) {
             ChildProcess::start({ .program = "/bin/bash",
                                     .arguments = { "-c",
+                                        "touch begun\n"
                                         "while kill -0 $PPID; do sleep 0.01; done\n"
                                         "/bin/echo a && /bin/echo b >&2 && touch end" },
                                     .workingDirectory = folder.path(),
                                     .endsWith = ChildProcess::Options::EndsWith::Process },
                 {});
+            // Before that it takes whoever looks after it then for its reader.
+            while (!QFile::exists(folder.filePath("begun")))
+                usleep(1000);
             kill(getpid(), SIGKILL);
         }
         waitpid(reader, nullptr, 0);
