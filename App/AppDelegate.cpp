@@ -5,6 +5,7 @@
 #include "App/WaitingClicks.h"
 #include "Core/Actions/MenuActionExecutor.h"
 #include "Core/Actions/RemovalProgress.h"
+#include "Core/Actions/ScriptExecutor.h"
 #include "Core/Actions/WorkElsewhere.h"
 #include "Core/Analytics/Analytics.h"
 #include "Core/Data/AppDatabase.h"
@@ -116,6 +117,7 @@ void AppDelegate::applicationDidFinishLaunching()
     DiskPlaces::follow().disposedBy(m_disposeBag);
     // The extension looks after its pictures itself.
     GlobalQueue::post([] {
+        ScriptExecutor::letOrphansFinish();
         removeLeftovers(AppPaths::tmpDirectory(), { AppPaths::menuIconsDirectory() });
         IconLoader::shrinkImportedIcons();
     });

@@ -9,10 +9,14 @@
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Processes/ChildOutput.h"
+#include "Platform/Base/Processes/ProcessFacts.h"
+#include "Platform/Base/Processes/ProcessTree.h"
 #include "Platform/Base/Processes/ShellWord.h"
 #include "Platform/Base/Values/UniqueId.h"
 
 #include <algorithm>
+#include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
 #include <QRegularExpression>
@@ -147,10 +151,12 @@ void removeFolder(const QString& folder)
 /// The shell text that starts the script at this path.
 using WrapperOf = std::function<QString(const QString& script)>;
 
+const auto folderPrefix = QStringLiteral("/script-");
+
 /// Answers the new folder, which holds the script and, as `run`, its wrapper.
 QString writeFiles(const QString& parent, const QString& script, const WrapperOf& wrapperOf)
 {
-    const auto folder = parent + "/script-" + uniqueId();
+    const auto folder = parent + folderPrefix + uniqueId();
     Files::makeFolder(folder, 0700);
     try {
         const auto path = folder + "/script";
@@ -174,6 +180,13 @@ QString writeFiles(const QString& script, const WrapperOf& wrapperOf)
         // The script may be what makes room. This folder lies in memory.
         return writeFiles(sessionFolder(), script, wrapperOf);
     }
+}
+
+/// Does the path lead to a file that was written here?
+bool isScriptFile(const QString& path)
+{
+    return path.startsWith(AppPaths::tmpDirectory() + folderPrefix)
+        || path.startsWith(sessionFolder() + folderPrefix);
 }
 
 }
@@ -213,6 +226,19 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
             removeFolder(folder);
             completion(status, output);
         });
+}
+
+void ScriptExecutor::letOrphansFinish()
+{
+    const auto isOrphan = [](qint64 process) {
+        const auto words = ProcessFacts::commandLine(process);
+        return std::ranges::any_of(words, isScriptFile)
+            && !ProcessTree::includes(QCoreApplication::applicationPid(), process);
+    };
+    for (const auto process : ProcessFacts::ofThisUser()) {
+        if (isOrphan(process))
+            ChildOutput::takeOver(process);
+    }
 }
 
 QString ScriptExecutor::interpreterName(const ScriptInfo& info)

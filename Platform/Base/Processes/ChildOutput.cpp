@@ -1,5 +1,6 @@
 #include "Platform/Base/Processes/ChildOutput.h"
 
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/SystemError.h"
 
@@ -8,6 +9,7 @@
 #include <mutex>
 #include <poll.h>
 #include <set>
+#include <sys/stat.h>
 #include <vector>
 
 using namespace std::chrono_literals;
@@ -151,4 +153,20 @@ void ChildOutput::handOnAll()
     std::scoped_lock lock(lastingOutputs().mutex);
     for (const auto* output : lastingOutputs().outputs)
         output->handOn();
+}
+
+void ChildOutput::takeOver(qint64 process)
+{
+    for (const int standardOutput : { STDOUT_FILENO, STDERR_FILENO }) {
+        const auto path
+            = pathBytes(QStringLiteral("/proc/%1/fd/%2").arg(process).arg(standardOutput));
+        struct stat file;
+        struct stat access;
+        // Pipes that a script has made itself have their reader, and can only be written to.
+        if (stat(path.constData(), &file) != 0 || !S_ISFIFO(file.st_mode)
+            || lstat(path.constData(), &access) != 0 || !(access.st_mode & S_IRUSR))
+            continue;
+        if (FileDescriptor reading(::open(path.constData(), O_RDONLY | O_CLOEXEC)); reading)
+            throwAwayWhatComes(std::move(reading));
+    }
 }

@@ -29,6 +29,8 @@ public:
 
     /// Lets the children write on after the end of this program, which is near.
     static void handOnAll();
+    /// Lets a process write on whose reader was another program that has been killed.
+    static void takeOver(qint64 process);
 
 private:
     struct Pipe {

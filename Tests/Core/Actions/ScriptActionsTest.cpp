@@ -2,12 +2,14 @@
 #include "Core/Actions/OutputView.h"
 #include "Core/Actions/ScriptExecutor.h"
 #include "Core/Actions/WorkElsewhere.h"
+#include "Core/Data/AppPaths.h"
 #include "Core/Data/ScriptEnvironment.h"
 #include "Core/Data/ShellEnvironment.h"
 #include "Core/Logging/ScriptLogger.h"
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/SystemText.h"
+#include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/WaitUntil.h"
 #include "Tests/Support/ActionRunner.h"
@@ -290,6 +292,25 @@ private Q_SLOTS:
         QVERIFY(actions.panels.titles().isEmpty());
         actions.file("go");
         QTRY_VERIFY(Files::exists(actions.path("after")));
+    }
+
+    void orphansGoOnAtTheNextStart()
+    {
+        const TestContainer container;
+        const auto folder = AppPaths::tmpDirectory() + "/script-of-killed-program";
+        Files::makeFolder(folder);
+        // The first pipe has its own reader, which must get all of it.
+        Files::createFile(folder + "/script",
+            "(touch begun; until [ -e go ]; do sleep 0.05; done; head -c 1000000 /dev/zero)"
+            " | wc -c >count\n"
+            "head -c 1000000 /dev/zero && head -c 1000000 /dev/zero >&2 && touch end\n");
+        runProcessSync("/bin/bash",
+            { "-c", "mkfifo out err; bash \"$0\" 1<>out 2<>err &", folder + "/script" }, folder);
+        QTRY_VERIFY(Files::exists(folder + "/begun"));
+        ScriptExecutor::letOrphansFinish();
+        Files::createFile(folder + "/go", "");
+        QTRY_VERIFY(Files::exists(folder + "/end"));
+        QCOMPARE(systemText(folder + "/count"), "1000000");
     }
 
     void noPanelCoversTheWindowsOfAScript_data() { cancelEndsTheScriptWithItsChildren_data(); }
