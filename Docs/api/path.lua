@@ -105,7 +105,7 @@ function app.path.isRelative(path) end
 ---@return Failure? failure
 function app.path.hasExtension(path, extension) end
 
--- These look at the disk.
+-- These look at the disk. When it doesn't answer, a failure stands beside the `false`.
 
 ---```lua
 ---app.path.exists(text) --> true

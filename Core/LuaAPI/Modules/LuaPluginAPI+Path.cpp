@@ -39,6 +39,15 @@ QString withoutDot(QString extension)
 
 bool isAbsolute(const QString& path) { return path.startsWith('/') || path.startsWith('~'); }
 
+/// False, but a failure when the disk doesn't answer: plugins make anew what is missing.
+bool falseIfMissing(const QString& path)
+{
+    Files::isMissing(path);
+    return false;
+}
+
+bool exists(const QString& path) { return Files::exists(path) || falseIfMissing(path); }
+
 /// Of the item itself, also of a link.
 bool isOfType(const QString& path, Type type)
 {
@@ -46,7 +55,7 @@ bool isOfType(const QString& path, Type type)
         return Files::requiredAttributes(path).type == type;
     } catch (const FileError& error) {
         Log::error("[LuaPluginAPI] Failed to get file attributes: ", error);
-        return false;
+        return falseIfMissing(path);
     }
 }
 
@@ -108,7 +117,7 @@ const LuaAPIModule& pathModule()
                 .handler = ofPath([](const QString& path) { return !isAbsolute(path); }),
                 .failureValue = false },
             { .name = "hasExtension", .handler = hasExtension, .failureValue = false },
-            { .name = "exists", .handler = ofPath(Files::exists), .failureValue = false },
+            { .name = "exists", .handler = ofPath(exists), .failureValue = false },
             { .name = "isDirectory",
                 .handler = ofPath([](const QString& path) { return isOfType(path, Type::Folder); }),
                 .failureValue = false },

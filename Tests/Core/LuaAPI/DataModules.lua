@@ -271,6 +271,16 @@ return { d.write("org.example", "a", { 1, "x" }), d.read("org.example", "a"), d.
     (select(2, d.read("", "a")).message), (d.write("org.example", "a", { [{}] = 1 })) }
 --> [true,[1,"x"],{"a":[1,"x"]},true,true,true,"Invalid domain: ",false]
 
+---- what can't be looked up isn't just missing
+local p, result = app.path, {}
+for _, path in ipairs { folder .. "missing", folder .. ("x"):rep(300) } do
+    for _, answer in ipairs { { p.exists(path) }, { p.isFile(path) } } do
+        result[#result + 1] = { answer[1], answer[2] ~= nil }
+    end
+end
+return result
+--> [[false,false],[false,false],[false,true],[false,true]]
+
 ---- texts that can't be stored
 local path, result = folder .. "a", {}
 for _, text in ipairs { "caf\233", "a\0b" } do
