@@ -15,7 +15,7 @@ app.json = {}
 ---@return Failure? failure names the line that isn't understood
 function app.json.parse(json) end
 
----Keys come sorted, and **an empty table is always `{}`**, never `[]`.
+---Keys come sorted, `/` is written `\/`, which means the same, and **an empty table is always `{}`**, never `[]`.
 ---```lua
 ---app.json.stringify({ name = "Lina", sizes = { 1, 2.5 } }) --> '{"name":"Lina","sizes":[1,2.5]}'
 ---```

@@ -93,7 +93,7 @@ int runFile(int argumentCount, char** arguments)
             sandbox.waitForCoroutines();
             result = sandbox.run("return (finish())");
         }
-        puts(qPrintable(lineOfJson(result)));
+        puts(qPrintable(readableJson(result)));
         fflush(stdout);
         waitForForms(sandbox);
         return 0;

@@ -27,6 +27,8 @@ QString makePluginFolder()
 
 QString lineOfJson(const Value& value) { return Json::text(withTextKeys(value)); }
 
+QString readableJson(const Value& value) { return lineOfJson(value).replace("\\/", "/"); }
+
 PluginSandbox::PluginSandbox(const Plugin& plugin)
     : m_queue(LuaEngine::makeQueue("net.brenlow.Tevolta.sandbox"))
 {

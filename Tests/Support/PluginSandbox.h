@@ -42,3 +42,5 @@ private:
 
 /// One line of JSON, in which every key is a text.
 QString lineOfJson(const Value& value);
+/// The same for people, who would take `\/` in a path for a fault.
+QString readableJson(const Value& value);

@@ -248,7 +248,7 @@ int run(QStringList words, bool refuses)
             return LuaPluginManager::shared().executePlugin(
                 pluginId, menuId, QDir::currentPath(), files, "user");
         });
-        puts(qUtf8Printable(lineOfJson(result)));
+        puts(qUtf8Printable(readableJson(result)));
     } catch (const PluginLoadError& error) {
         throw PluginManager::makeError(error.explanation());
     }
