@@ -6,7 +6,9 @@
 
 std::optional<QString> TextFile::read(const QString& path)
 {
-    return textIfUtf8(regularFileContents(path, mostLuaBytes));
+    const auto text = textIfUtf8(regularFileContents(path, mostLuaBytes));
+    // Lua would get only what stands before a null character, and could write that back.
+    return text && text->contains(QChar::Null) ? std::nullopt : text;
 }
 
 std::optional<QString> TextFile::readData(const QString& path)

@@ -54,8 +54,7 @@ LuaResult read(LuaPluginAPI&, const LuaArguments& arguments)
     const auto text
         = logged("Failed to read file " + path + ": ", [&] { return TextFile::read(path); });
     Log::debug("[LuaPluginAPI] File read");
-    // Lua would get only what stands before a null character, and could write that back.
-    if (text && !text->contains(QChar::Null))
+    if (text)
         return *text;
     Log::error("[LuaPluginAPI] File is not valid UTF-8, cannot read as text");
     return LuaResult::failure("File is not valid UTF-8 (binary file?): " + path
