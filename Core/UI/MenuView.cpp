@@ -2,6 +2,7 @@
 
 #include "Common/Views/KeyboardShortcut.h"
 #include "Core/UI/RowIcon.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Input/PressedKey.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/ApplicationStyle.h"
@@ -82,7 +83,7 @@ public:
     {
         m_menu = &menu;
         m_point = event.position();
-        if (!direction()) {
+        if (!direction(menu, m_point)) {
             m_timer.stop();
             return false;
         }
@@ -96,28 +97,28 @@ public:
         return true;
     }
 
-private:
-    /// Like that of a wheel: above 0 towards the first entry.
-    int direction() const
+    /// Of the arrow at this point, like that of a wheel: above 0 towards the first entry.
+    static int direction(const QMenu& menu, const QPointF& point)
     {
-        if (!m_menu || !m_menu->rect().contains(m_point.toPoint()))
+        if (!menu.rect().contains(point.toPoint()))
             return 0;
         QRect entries;
-        for (auto* action : m_menu->actions())
-            entries |= m_menu->actionGeometry(action);
+        for (auto* action : menu.actions())
+            entries |= menu.actionGeometry(action);
         int height = 0;
         for (const auto part :
             { QStyle::PM_MenuScrollerHeight, QStyle::PM_MenuVMargin, QStyle::PM_MenuPanelWidth })
-            height += m_menu->style()->pixelMetric(part, nullptr, m_menu);
-        if (entries.top() < 0 && m_point.y() < height)
+            height += menu.style()->pixelMetric(part, nullptr, &menu);
+        if (entries.top() < 0 && point.y() < height)
             return 1;
-        const auto bottom = m_menu->height();
-        return entries.bottom() > bottom && m_point.y() >= bottom - height ? -1 : 0;
+        const auto bottom = menu.height();
+        return entries.bottom() > bottom && point.y() >= bottom - height ? -1 : 0;
     }
 
+private:
     void scroll()
     {
-        if (const auto steps = direction())
+        if (const auto steps = m_menu ? direction(*m_menu, m_point) : 0)
             scrollMenu(*m_menu, m_point, steps);
         else
             m_timer.stop();
@@ -184,8 +185,13 @@ public:
             || type == QEvent::MouseButtonRelease;
         if (auto* menu = isOfMouse ? qobject_cast<QMenu*>(target) : nullptr)
             return m_arrows.takes(*menu, *static_cast<QMouseEvent*>(event));
-        if (auto* menu = type == QEvent::Wheel ? qobject_cast<QMenu*>(target) : nullptr)
-            return takesSideways(*menu, *static_cast<QWheelEvent*>(event));
+        if (auto* menu = type == QEvent::Wheel ? qobject_cast<QMenu*>(target) : nullptr) {
+            const auto& wheel = *static_cast<QWheelEvent*>(event);
+            if (wheel.spontaneous())
+                MainQueue::post(
+                    menu, [menu, point = wheel.position()] { markEntryAt(*menu, point); });
+            return takesSideways(*menu, wheel);
+        }
         if (type != QEvent::KeyPress && type != QEvent::KeyRelease
             && type != QEvent::ShortcutOverride)
             return false;
@@ -276,6 +282,17 @@ private:
         if (turn.y() == 0 && turn.x() != 0 && wheel.modifiers() & Qt::AltModifier)
             scrollMenu(menu, wheel.position(), turn.x() > 0 ? 1 : -1);
         return turn.y() == 0;
+    }
+
+    /// QMenu leaves the mark on the entry that the wheel has moved away from the pointer, and a
+    /// click would run another one.
+    static void markEntryAt(QMenu& menu, const QPointF& point)
+    {
+        if (!menu.isVisible() || ArrowScrolling::direction(menu, point))
+            return;
+        QMouseEvent move(QEvent::MouseMove, point, menu.mapToGlobal(point), Qt::NoButton,
+            Qt::NoButton, Qt::NoModifier);
+        QApplication::sendEvent(&menu, &move);
     }
 
     /// The first arrow up chooses the last entry. QMenu doesn't scroll there, so Return would run

@@ -126,6 +126,27 @@ private Q_SLOTS:
         QVERIFY(isWheelObeyed);
     }
 
+    void wheelMarksWhatAClickRuns()
+    {
+        m_menu.entries.fill({ .title = "A favourite folder" }, 300);
+        bool isMarked = false;
+        popUp([&] {
+            QTRY_VERIFY(!openTitles().isEmpty());
+            auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            // Not where another test has left the pointer: a menu waits until it moves.
+            const auto point = menu->rect().center() / 2;
+            QCursor::setPos(menu->mapToGlobal(point));
+            QTRY_COMPARE(menu->activeAction(), menu->actionAt(point));
+            const auto* before = menu->activeAction();
+            QVERIFY(InputPoster::shared().post({ { .kind = Record::Kind::Wheel, .button = 5 } }));
+            QTRY_VERIFY(menu->activeAction() != before);
+            QCOMPARE(menu->activeAction(), menu->actionAt(point));
+            isMarked = true;
+            press({ 0xff1b });
+        });
+        QVERIFY(isMarked);
+    }
+
     void longMenusScrollWhereverTheirLastVisibleEntryEnds()
     {
         QMenu menu;
