@@ -13,7 +13,7 @@ app.settings = {}
 ---@param key string
 ---@param defaultValue? any the answer when nothing is set, or when the settings can't be read. **The `default` of `plugin.json` doesn't count here**
 ---@return any value
----@return Failure? failure
+---@return Failure? failure also beside the default when the disk fails: **don't store** what was made of it
 function app.settings.get(key, defaultValue) end
 
 ---@param key string

@@ -2,6 +2,7 @@
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginSettings.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
 
 namespace {
@@ -32,10 +33,19 @@ LuaResult get(LuaPluginAPI& api, const LuaArguments& arguments)
     if (!key)
         return missingKey();
     const auto& defaultValue = arguments.value(1);
-    const auto result = withSettings(api, "get setting", {}, [&](PluginSettings& settings) {
-        return LuaResult(settings.value(*key).value_or(defaultValue));
+    LuaResult result(defaultValue);
+    withSettings(api, "get setting", {}, [&](PluginSettings& settings) {
+        try {
+            result = settings.value(*key).value_or(defaultValue);
+        } catch (const FileError& error) {
+            // The disk may answer again when the plugin stores what it has made of the default.
+            result = LuaResult::failure(
+                error.text(), LuaErrorCode::OperationFailed, /*failureValue*/ defaultValue);
+            throw;
+        }
+        return LuaResult(true);
     });
-    return result.isFailure() ? LuaResult(defaultValue) : result;
+    return result;
 }
 
 LuaResult set(LuaPluginAPI& api, const LuaArguments& arguments)

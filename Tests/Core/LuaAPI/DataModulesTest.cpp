@@ -196,6 +196,16 @@ private Q_SLOTS:
                                    " local _, all = app.defaults.readAll('org.example.unread')"
                                    " return { one and one.code, all and all.code }"),
             "[\"OPERATION_FAILED\",\"OPERATION_FAILED\"]");
+
+        const auto settings
+            = m_container->path("PluginData/" + m_sandbox->api().pluginId() + "/settings.json");
+        if (Files::exists(settings))
+            Files::remove(settings);
+        Files::makeFolder(settings);
+        const auto result = m_sandbox->result("local value, failure = app.settings.get('a', 7)"
+                                              " return { value, failure and failure.code }");
+        Files::remove(settings);
+        QCOMPARE(result, "[7,\"OPERATION_FAILED\"]");
     }
 
     void changesOfPropertyLists_data()
