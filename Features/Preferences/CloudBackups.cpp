@@ -13,20 +13,34 @@
 #include "Platform/Base/Values/Digest.h"
 
 #include <cerrno>
+#include <functional>
 #include <limits>
 
 namespace {
 
-/// A folder of another user can't be moved, and would hold up all later backups.
-void moveOrCopy(const QString& source, const QString& destination)
+bool isAllowed(const std::function<void()>& work)
 {
     try {
-        Files::move(source, destination);
+        work();
+        return true;
     } catch (const FileError& error) {
         if (error.systemError != EACCES && error.systemError != EPERM)
             throw;
-        Files::copy(source, destination);
+        return false;
     }
+}
+
+/// A folder of another user can't be moved, and would hold up all later backups. When it can't be
+/// read either, it stays behind: nobody else can delete what is in it.
+void moveOrCopy(const QString& source, const QString& destination)
+{
+    const auto move = [&] { Files::move(source, destination); };
+    if (isAllowed(move))
+        return;
+    // The user's own may only be protected.
+    PluginFolder::makeWritable(source);
+    if (!isAllowed(move) && !isAllowed([&] { Files::copy(source, destination); }))
+        Log::warning("[CloudStorage] Can't be taken to the new backup: ", source);
 }
 
 }

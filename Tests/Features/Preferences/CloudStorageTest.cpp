@@ -73,6 +73,8 @@ struct Disk {
     std::atomic<bool> knowsPermissions = true;
     /// What is called "foreign" belongs to another user, and can't be removed.
     std::atomic<bool> hasForeignItems = false;
+    /// Nor can it be read.
+    std::atomic<bool> hidesForeignItems = false;
     /// So many bytes are free, unless it is what there really is.
     static constexpr qint64 real = -1;
     std::atomic<qint64> room = real;
@@ -176,6 +178,10 @@ DIR* fdopendir(int folder)
 {
     static const auto real = reinterpret_cast<DIR* (*)(int)>(dlsym(RTLD_NEXT, "fdopendir"));
     const auto path = Files::linkDestination("/proc/self/fd/" + QString::number(folder));
+    if (disk.hidesForeignItems && path.endsWith("/foreign")) {
+        errno = EACCES;
+        return nullptr;
+    }
     if (!path.contains("/.new-"))
         return real(folder);
     if (!disk.knowsPermissions) {
@@ -2114,9 +2120,13 @@ return Tool
         QStringList failures;
         for (int round = 0; round < 3; ++round)
             failures.append(backup());
-        disk.hasForeignItems = false;
-        QCOMPARE(failures, QStringList({ "", "", "" }));
-        QCOMPARE(Files::contents(documents() + "/foreign/letter"), "Dear");
+        const auto letter = Files::contents(documents() + "/foreign/letter");
+        disk.hidesForeignItems = true;
+        for (int round = 0; round < 3; ++round)
+            failures.append(backup());
+        disk.hidesForeignItems = disk.hasForeignItems = false;
+        QCOMPARE(failures, QStringList(6, ""));
+        QCOMPARE(letter, "Dear");
     }
 
     void linksAreNotFollowed_data()
