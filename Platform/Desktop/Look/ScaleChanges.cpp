@@ -1,7 +1,12 @@
 #include "Platform/Desktop/Look/ScaleChanges.h"
 
+#include "Platform/Desktop/Windows/WindowPlaces.h"
+
+#include <algorithm>
 #include <QApplication>
 #include <QBackingStore>
+#include <QDialog>
+#include <QLayout>
 #include <QResizeEvent>
 #include <QScreen>
 #include <QTimer>
@@ -35,6 +40,28 @@ void fitToScale(QWidget& widget)
         part->update();
 }
 
+/// Otherwise the buttons of a dialog could lie beyond the edge.
+void keepOnScreen(QDialog& dialog)
+{
+    const auto room = WindowPlaces::roomOn(*dialog.screen());
+    const auto fitting = dialog.size().boundedTo(room);
+    const auto* layout = dialog.layout();
+    const bool isAsLargeAsContents = layout && layout->sizeConstraint() == QLayout::SetFixedSize;
+    if (fitting != dialog.size() && !isAsLargeAsContents) {
+        if (dialog.minimumSize() == dialog.maximumSize())
+            dialog.setFixedSize(fitting);
+        else
+            dialog.resize(fitting);
+    }
+    const auto corner = dialog.screen()->availableGeometry().topLeft();
+    const auto place = dialog.pos() - corner;
+    const auto spare = room - dialog.size();
+    const QPoint inSight(std::max(0, std::min(place.x(), spare.width())),
+        std::max(0, std::min(place.y(), spare.height())));
+    if (inSight != place)
+        dialog.move(corner + inSight);
+}
+
 void follow(const QScreen* screen)
 {
     static auto* soon = [] {
@@ -42,8 +69,11 @@ void follow(const QScreen* screen)
         timer->setSingleShot(true);
         QObject::connect(timer, &QTimer::timeout, [] {
             for (auto* widget : QApplication::topLevelWidgets()) {
-                if (widget->windowHandle())
-                    fitToScale(*widget);
+                if (!widget->windowHandle())
+                    continue;
+                fitToScale(*widget);
+                if (auto* dialog = qobject_cast<QDialog*>(widget); dialog && dialog->isVisible())
+                    keepOnScreen(*dialog);
             }
         });
         return timer;

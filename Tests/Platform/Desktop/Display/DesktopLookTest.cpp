@@ -277,6 +277,22 @@ private Q_SLOTS:
         QVERIFY(picture(0) != picture(1));
     }
 
+    void openDialogsStayOnTheScreenWithLargeTexts()
+    {
+        followScaleChanges();
+        QDialog dialog;
+        const auto area = dialog.screen()->availableGeometry();
+        dialog.setFixedSize(area.size() * 0.8);
+        dialog.move(area.center() / 4);
+        dialog.show();
+        QVERIFY(QTest::qWaitForWindowExposed(&dialog, patience));
+        m_atStart->tell("Greyish", 1, "Sans 10", 144);
+        QTRY_VERIFY(dialog.screen()->availableGeometry().width() < area.width());
+        QTRY_VERIFY(dialog.screen()->availableGeometry().contains(dialog.frameGeometry()));
+        m_atStart->tell("Greyish", 1, "Sans 10", 96);
+        QTRY_COMPARE(dialog.screen()->availableGeometry(), area);
+    }
+
     /// Somebody switches on large text while windows are open.
     void growsWithTheTexts_data()
     {
