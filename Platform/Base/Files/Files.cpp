@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/Files.h"
 
+#include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/ExclusiveRename.h"
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/FileReplacement.h"
@@ -168,7 +169,7 @@ bool replaceIn(const FileDescriptor& file, const QByteArray& contents)
     };
     // Shares may notice only then that they are full.
     const bool needsCheck = !hasSpace && replaced > 0 && replaced < size;
-    if (!write(replaced, size) || (needsCheck && fdatasync(file.number()) != 0)) {
+    if (!write(replaced, size) || (needsCheck && isLoss(fdatasync(file.number())))) {
         const int systemError = errno;
         (void)!ftruncate(file.number(), oldSize);
         errno = systemError;

@@ -1172,6 +1172,17 @@ private Q_SLOTS:
         QCOMPARE(Files::contents(file), "old");
     }
 
+    void disksThatTellNothingTakeLongerTexts()
+    {
+        const TestContainer container;
+        const auto file = container.path("file");
+        Files::createFile(file, "old");
+        const auto write = [&] { Files::writeContents(file, "longer"); };
+        const auto writeUntold = [&] { errorWhenRefused(SYS_fdatasync, EINVAL, write); };
+        errorWhenRefused(SYS_fallocate, EOPNOTSUPP, writeUntold);
+        QCOMPARE(Files::contents(file), "longer");
+    }
+
     void aFullDiskHasNoRoomForATrash()
     {
         const QTemporaryDir disk;
