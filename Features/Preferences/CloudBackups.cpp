@@ -18,20 +18,38 @@
 
 namespace {
 
+bool isRefusal(const FileError& error)
+{
+    return error.systemError == EACCES || error.systemError == EPERM;
+}
+
 bool isAllowed(const std::function<void()>& work)
 {
     try {
         work();
         return true;
     } catch (const FileError& error) {
-        if (error.systemError != EACCES && error.systemError != EPERM)
+        if (!isRefusal(error))
             throw;
         return false;
     }
 }
 
-/// A folder of another user can't be moved, and would hold up all later backups. When it can't be
-/// read either, it stays behind: nobody else can delete what is in it.
+/// Leaves out what the user can't read.
+void copyReadable(const QString& source, const QString& destination)
+{
+    for (const auto& error : Files::copyWhatIsPossible(source, destination, {})) {
+        if (!isRefusal(error)) {
+            // The next try shall not take it for the whole.
+            PluginFolder::discard(destination);
+            throw error;
+        }
+        Log::warning("[CloudStorage] Can't be taken to the new backup: ", error);
+    }
+}
+
+/// A folder of another user can't be moved, and would hold up all later backups. What can't be read
+/// in it either stays behind: nobody else can delete that.
 void moveOrCopy(const QString& source, const QString& destination)
 {
     const auto move = [&] { Files::move(source, destination); };
@@ -39,7 +57,7 @@ void moveOrCopy(const QString& source, const QString& destination)
         return;
     // The user's own may only be protected.
     PluginFolder::makeWritable(source);
-    if (!isAllowed(move) && !isAllowed([&] { Files::copy(source, destination); }))
+    if (!isAllowed(move) && !isAllowed([&] { copyReadable(source, destination); }))
         Log::warning("[CloudStorage] Can't be taken to the new backup: ", source);
 }
 

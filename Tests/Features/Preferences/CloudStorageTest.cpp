@@ -73,8 +73,8 @@ struct Disk {
     std::atomic<bool> knowsPermissions = true;
     /// What is called "foreign" belongs to another user, and can't be removed.
     std::atomic<bool> hasForeignItems = false;
-    /// Nor can it be read.
-    std::atomic<bool> hidesForeignItems = false;
+    /// Nor can the folders be read whose paths end so.
+    std::atomic<const char*> closedFolders = nullptr;
     /// So many bytes are free, unless it is what there really is.
     static constexpr qint64 real = -1;
     std::atomic<qint64> room = real;
@@ -178,7 +178,7 @@ DIR* fdopendir(int folder)
 {
     static const auto real = reinterpret_cast<DIR* (*)(int)>(dlsym(RTLD_NEXT, "fdopendir"));
     const auto path = Files::linkDestination("/proc/self/fd/" + QString::number(folder));
-    if (disk.hidesForeignItems && path.endsWith("/foreign")) {
+    if (const auto* closed = disk.closedFolders.load(); closed && path.endsWith(closed)) {
         errno = EACCES;
         return nullptr;
     }
@@ -2116,15 +2116,18 @@ return Tool
         Files::createFile(documents() + "/Resources/foreign", "");
         Files::makeFolder(documents() + "/foreign", 0700);
         Files::createFile(documents() + "/foreign/letter", "Dear");
+        Files::makeFolder(documents() + "/foreign/closed");
         disk.hasForeignItems = true;
+        disk.closedFolders = "/foreign/closed";
         QStringList failures;
         for (int round = 0; round < 3; ++round)
             failures.append(backup());
         const auto letter = Files::contents(documents() + "/foreign/letter");
-        disk.hidesForeignItems = true;
+        disk.closedFolders = "/foreign";
         for (int round = 0; round < 3; ++round)
             failures.append(backup());
-        disk.hidesForeignItems = disk.hasForeignItems = false;
+        disk.closedFolders = nullptr;
+        disk.hasForeignItems = false;
         QCOMPARE(failures, QStringList(6, ""));
         QCOMPARE(letter, "Dear");
     }
