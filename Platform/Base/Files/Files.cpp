@@ -183,20 +183,26 @@ bool appendTo(const FileDescriptor& file, const QByteArray& contents)
     const auto oldSize = sizeOf(file);
     if (takeSpace(file, oldSize, contents.size()) == false)
         return false;
-    for (qsizetype written = 0; written < contents.size();) {
-        const auto count = write(
-            file.number(), contents.constData() + written, size_t(contents.size() - written));
-        if (count < 0) {
-            const int systemError = errno;
-            // A second try would double the piece. Somebody else may have added something to it.
-            if (sizeOf(file) == oldSize + written)
-                (void)!ftruncate(file.number(), oldSize);
-            errno = systemError;
-            return false;
+    qsizetype written = 0;
+    const auto writeAll = [&] {
+        while (written < contents.size()) {
+            const auto count = write(
+                file.number(), contents.constData() + written, size_t(contents.size() - written));
+            if (count < 0)
+                return false;
+            written += count;
         }
-        written += count;
-    }
-    return true;
+        // Shares may tell only at a close that they are full.
+        return FileDescriptor(fcntl(file.number(), F_DUPFD_CLOEXEC, 0)).close();
+    };
+    if (writeAll())
+        return true;
+    const int systemError = errno;
+    // A second try would double the piece. Somebody else may have added something to it.
+    if (const auto size = sizeOf(file); size > oldSize && size <= oldSize + written)
+        (void)!ftruncate(file.number(), oldSize);
+    errno = systemError;
+    return false;
 }
 
 /// Opening a named pipe would wait for its reader.

@@ -1170,6 +1170,9 @@ private Q_SLOTS:
         const auto replace = [&] { Files::replaceContents(file, "new"); };
         QCOMPARE(errorWhenRefused(SYS_close, ENOSPC, replace), ENOSPC);
         QCOMPARE(Files::contents(file), "old");
+        const auto append = [&] { Files::appendContents(file, "er"); };
+        QCOMPARE(errorWhenRefused(SYS_close, ENOSPC, append), ENOSPC);
+        QCOMPARE(Files::contents(file), "old");
     }
 
     void disksThatTellNothingTakeLongerTexts()
