@@ -642,7 +642,7 @@ private Q_SLOTS:
         PreferencesDataViewController pane;
         pane.view()->show();
         m_alerts.answerNext("确定");
-        QVERIFY(press(*pane.view(), "备份到云端"));
+        QTRY_VERIFY(press(*pane.view(), "备份到云端"));
         QTRY_COMPARE(m_alerts.lastMessage(), "备份成功");
 
         const auto container = CloudFolder::shared().path() + "/iCloud.net.brenlow.Tevolta.pro";
