@@ -3,6 +3,7 @@
 #include "Core/Data/MenuContext.h"
 #include "Core/Data/MenuItem.h"
 #include "Platform/Base/Files/AbsolutePath.h"
+#include "Platform/Base/Files/Extension.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/Background.h"
 #include "Platform/Base/Values/RegularExpression.h"
@@ -58,7 +59,7 @@ private:
     static bool hasEnding(QStringView name, const QString& ending)
     {
         if (ending == ".")
-            return name.lastIndexOf('.') <= 0;
+            return extensionStart(name) == name.size();
         return name.size() > ending.size() && name.endsWith(ending, Qt::CaseInsensitive);
     }
 

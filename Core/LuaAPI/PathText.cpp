@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/PathText.h"
 
-#include <algorithm>
+#include "Platform/Base/Files/Extension.h"
+
 #include <QDir>
 
 namespace {
@@ -18,15 +19,7 @@ PathText::PathText(const QString& path)
 {
 }
 
-QString PathText::extension() const
-{
-    const auto last = basename();
-    const auto dot = last.lastIndexOf('.');
-    // In "Dr. Meier" the dot belongs to the name.
-    const bool endsName = dot > 0
-        && std::ranges::none_of(last.sliced(dot), [](QChar letter) { return letter.isSpace(); });
-    return endsName ? last.sliced(dot + 1) : QString();
-}
+QString PathText::extension() const { return extensionOf(basename()); }
 
 QString PathText::name() const
 {

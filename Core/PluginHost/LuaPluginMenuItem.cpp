@@ -1,6 +1,7 @@
 #include "Core/PluginHost/LuaPluginMenuItem.h"
 
 #include "Core/Data/MenuTemplate.h"
+#include "Platform/Base/Files/Extension.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Values/RegularExpression.h"
 
@@ -10,14 +11,6 @@
 namespace {
 
 QString nameOf(const QString& path) { return path.section('/', -1, -1, QString::SectionSkipEmpty); }
-
-/// "gz" of "a.tar.gz"; a hidden file's first dot begins no extension.
-QString extensionOf(const QString& path)
-{
-    const auto name = nameOf(path);
-    const auto dot = name.lastIndexOf('.');
-    return dot > 0 ? name.mid(dot + 1).toLower() : QString();
-}
 
 void keepMatches(QStringList& paths, const QStringList& patterns)
 {
@@ -87,7 +80,9 @@ QStringList LuaPluginMenuItem::matchesFiles(QStringList files) const
 {
     const auto patterns = fileMatchPatterns.value_or(QStringList());
     if (!patterns.isEmpty() && fileMatchType == MatchType::extension)
-        files.removeIf([&](const auto& file) { return !patterns.contains(extensionOf(file)); });
+        files.removeIf([&](const auto& file) {
+            return !patterns.contains(extensionOf(nameOf(file)).toLower());
+        });
     else if (!patterns.isEmpty() && fileMatchType == MatchType::regex)
         keepMatches(files, patterns);
     if (fileExecutableOnly)

@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PageSelection.h"
+#include "Core/LuaAPI/PathText.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/JoinedPath.h"
 #include "Platform/Base/Files/RegularFile.h"
@@ -95,7 +96,7 @@ std::optional<QString> chosenPages(const Value& pages)
 /// "folder/report_page" for "report.pdf"; the number follows.
 QString outputPath(const QString& folder, const QString& input, const QString& part)
 {
-    return joinedPath(folder, QFileInfo(input).completeBaseName() + part);
+    return joinedPath(folder, PathText(input).name() + part);
 }
 
 LuaResult info(LuaPluginAPI&, const LuaArguments& arguments)

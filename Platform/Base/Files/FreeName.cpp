@@ -1,11 +1,11 @@
 #include "Platform/Base/Files/FreeName.h"
 
+#include "Platform/Base/Files/Extension.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <climits>
 #include <QTextBoundaryFinder>
@@ -13,16 +13,6 @@
 namespace {
 
 constexpr int lastNumber = 999;
-
-/// The place of the dot before the extension; a dot at the very beginning or end starts none, and
-/// none before a blank, as in "Dr. Meier".
-qsizetype extensionStart(const QString& name)
-{
-    const auto dot = name.lastIndexOf('.');
-    const bool isExtension = dot > 0 && dot < name.size() - 1
-        && std::ranges::none_of(name.mid(dot), [](QChar letter) { return letter.isSpace(); });
-    return isExtension ? dot : name.size();
-}
 
 /// Takes characters off the end of the name proper when it would get too long for the disk.
 QString numberedName(const QString& name, int number, bool isFolder)

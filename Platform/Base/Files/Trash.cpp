@@ -1,6 +1,7 @@
 #include "Platform/Base/Files/Trash.h"
 
 #include "Platform/Base/Files/AbsolutePath.h"
+#include "Platform/Base/Files/Extension.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/JoinedPath.h"
 #include "Platform/Base/Files/PathBytes.h"
@@ -87,8 +88,7 @@ TrashFolder trashFor(const QString& folder, const QString& path)
 QString numberedName(const QString& name, int number)
 {
     constexpr qsizetype longest = 240;
-    const auto dot = name.lastIndexOf('.');
-    const auto end = dot > 0 ? dot : name.size();
+    const auto end = extensionStart(name);
     const auto extension = name.mid(end);
     const auto addition = number == 1 ? extension : ' ' + QString::number(number) + extension;
     auto base = name.left(end);

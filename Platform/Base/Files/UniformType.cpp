@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/UniformType.h"
 
+#include "Platform/Base/Files/Extension.h"
 #include "Platform/Base/Files/Files.h"
 
 #include <QMap>
@@ -113,13 +114,6 @@ private:
 QString dynamicPart(const QString& identifier)
 {
     return identifier.startsWith(dynamicPrefix) ? identifier.sliced(dynamicPrefix.size()) : "";
-}
-
-/// After the last dot, unless that begins the name.
-QString extensionOf(const QString& name)
-{
-    const auto dot = name.lastIndexOf('.');
-    return dot > 0 ? name.sliced(dot + 1) : QString();
 }
 
 }

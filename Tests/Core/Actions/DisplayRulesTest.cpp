@@ -55,6 +55,7 @@ private Q_SLOTS:
         QTest::newRow("extension of two parts") << QByteArray("files extension:tar.gz") << QByteArray("a.tar.gz") << true;
         QTest::newRow("a leading dot is no extension") << QByteArray("files extension:bashrc") << QByteArray(".bashrc") << false;
         QTest::newRow("no extension wanted") << QByteArray("files extension:.") << QByteArray("README") << true;
+        QTest::newRow("no extension wanted, and a dot before a blank") << QByteArray("files extension:.") << QByteArray("Dr.\u00a0Meier") << true;
         QTest::newRow("extension without patterns") << QByteArray("files extension:") << QByteArray("README") << true;
         QTest::newRow("folder extension") << QByteArray("folders extension:xcodeproj") << QByteArray("Project.xcodeproj") << true;
         QTest::newRow("other folder extension") << QByteArray("folders extension:xcodeproj") << QByteArray("Plain") << false;
