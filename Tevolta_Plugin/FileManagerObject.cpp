@@ -1,26 +1,18 @@
 #include "Tevolta_Plugin/FileManagerObject.h"
 
 #include "Platform/Base/Values/Characters.h"
+#include "Platform/Base/Values/TextColumns.h"
 #include "Platform/Images/Symbols.h"
 
-#include <algorithm>
 #include <QDBusMetaType>
 
 namespace {
-
-/// In columns, of which Chinese letters take two.
-qsizetype width(const QString& text)
-{
-    constexpr QChar firstWide(0x1100);
-    return text.size()
-        + std::ranges::count_if(text, [](QChar letter) { return letter >= firstWide; });
-}
 
 /// File managers show titles whole, and a long one would make their menu as wide as the screen.
 QString shortened(const QString& title)
 {
     constexpr qsizetype widest = 60;
-    if (width(title) <= widest)
+    if (textColumns(title) <= widest)
         return title;
     const Characters characters(title);
     const auto count = characters.count();
@@ -28,7 +20,7 @@ QString shortened(const QString& title)
         return characters.slice(0, side) + u'…' + characters.slice(count - side, count);
     };
     qsizetype side = 1;
-    while (side * 2 < count && width(withoutMiddle(side + 1)) <= widest)
+    while (side * 2 < count && textColumns(withoutMiddle(side + 1)) <= widest)
         ++side;
     return withoutMiddle(side);
 }

@@ -8,6 +8,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Values/TextColumns.h"
 #include "Platform/Desktop/Input/InputPoster.h"
 #include "Platform/Desktop/Look/PlainText.h"
 
@@ -28,14 +29,6 @@ QString nameOf(const QString& path)
     return name.isEmpty() ? path : name;
 }
 
-/// Chinese letters are twice as wide as others.
-qsizetype widthOf(const QString& text)
-{
-    constexpr QChar firstWide(0x1100);
-    return text.size()
-        + std::ranges::count_if(text, [](QChar letter) { return letter >= firstWide; });
-}
-
 /// As many as the heading has room for. The menu shortens a longer one in its middle, where two
 /// names would become one.
 QStringList firstNames(const QStringList& paths)
@@ -46,7 +39,7 @@ QStringList firstNames(const QStringList& paths)
     qsizetype width = 0;
     for (const auto& path : paths.first(std::min<qsizetype>(paths.size(), mostNames))) {
         const auto name = PlainText::isolated(nameOf(path));
-        width += widthOf(name);
+        width += textColumns(name);
         if (!names.isEmpty() && width > room)
             break;
         names.append(name);
