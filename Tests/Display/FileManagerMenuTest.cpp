@@ -7,7 +7,7 @@
 #include "Platform/Desktop/Programs/FileManagerProgram.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 #include "Tests/Support/DesktopUser.h"
-#include "Tests/Support/Patience.h"
+#include "Tests/Support/OwnFileManager.h"
 #include "Tests/Support/SessionBus.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -30,11 +30,6 @@ const QString extension = "net.brenlow.Tevolta.pro.FinderSync";
 /// A menu that was opened too early stays as it is, so the first ones are soon given up.
 constexpr int attempts = 7;
 int timeForMenu(int attempt) { return 500 << attempt; }
-
-bool run(const QString& program, const QStringList& arguments)
-{
-    return QProcess::execute(program, arguments) == 0;
-}
 
 QStringList lines(const QString& path)
 {
@@ -65,9 +60,6 @@ class FileManagerMenuTest : public QObject {
 private Q_SLOTS:
     void initTestCase()
     {
-        // The display may still name the bus of an earlier test, where programs would tell of their
-        // windows to nobody.
-        run("xprop", { "-root", "-remove", "AT_SPI_BUS" });
         makeBundle();
         QVERIFY(QDir().mkpath(m_files) && QDir().mkpath(m_elsewhere));
         for (const auto& name : { m_name, QString("c.txt") })
@@ -88,23 +80,9 @@ private Q_SLOTS:
             run(m_bundle + "/Library/LaunchServices/pluginkit", { "-e", "use", "-i", extension }));
         QVERIFY(QDBusConnection::sessionBus().connect(extension, {},
             "org.freedesktop.DBus.Properties", "PropertiesChanged", this, SLOT(hearOfNewMenu())));
-        // Its windows are found by their English titles.
-        qputenv("LANGUAGE", "en");
-        m_fileManager.setProcessChannelMode(QProcess::ForwardedChannels);
-        // Some make a folder for the desktop there.
-        auto environment = QProcessEnvironment::systemEnvironment();
-        environment.insert("HOME", m_folder.filePath("home"));
-        Files::makeFolder(m_folder.filePath("home"));
-        m_fileManager.setProcessEnvironment(environment);
     }
 
-    void cleanup()
-    {
-        if (m_fileManager.state() == QProcess::NotRunning)
-            return;
-        run(m_fileManager.program(), { "-q" });
-        QVERIFY(m_fileManager.waitForFinished(patience));
-    }
+    void cleanup() { QVERIFY(m_fileManager.quit()); }
 
     void cleanupTestCase()
     {
@@ -420,7 +398,7 @@ private:
     const QString m_name = pathText("a b\xfc.txt");
     const QString m_elsewhere = m_folder.filePath("a folder with a name of some length/elsewhere");
     const QString m_output = m_folder.filePath("output");
-    QProcess m_fileManager;
+    OwnFileManager m_fileManager { m_folder.filePath("home") };
     bool m_isMenuNew = false;
     MenuItem m_item { "Note it", ActionType::script };
 };

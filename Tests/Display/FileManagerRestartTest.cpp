@@ -3,7 +3,7 @@
 #include "Platform/Desktop/Programs/FileManagerProgram.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 #include "Tests/Support/DesktopUser.h"
-#include "Tests/Support/Patience.h"
+#include "Tests/Support/OwnFileManager.h"
 #include "Tests/Support/SessionBus.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -16,15 +16,6 @@
 
 using DesktopUser::activateWindow;
 
-namespace {
-
-bool run(const QString& program, const QStringList& arguments)
-{
-    return QProcess::execute(program, arguments) == 0;
-}
-
-}
-
 /// What the user has open comes back, and other programs stay as they are.
 class FileManagerRestartTest : public QObject {
     Q_OBJECT
@@ -32,27 +23,10 @@ class FileManagerRestartTest : public QObject {
 private Q_SLOTS:
     void initTestCase()
     {
-        // The display may still name the bus of an earlier test, where programs would tell of their
-        // windows to nobody.
-        run("xprop", { "-root", "-remove", "AT_SPI_BUS" });
         QVERIFY(QDir().mkpath(m_files) && QDir().mkpath(m_elsewhere));
-        // Its windows are found by their English titles.
-        qputenv("LANGUAGE", "en");
-        m_fileManager.setProcessChannelMode(QProcess::ForwardedChannels);
-        // Some make a folder for the desktop there.
-        auto environment = QProcessEnvironment::systemEnvironment();
-        environment.insert("HOME", m_folder.filePath("home"));
-        Files::makeFolder(m_folder.filePath("home"));
-        m_fileManager.setProcessEnvironment(environment);
     }
 
-    void cleanup()
-    {
-        if (m_fileManager.state() == QProcess::NotRunning)
-            return;
-        run(m_fileManager.program(), { "-q" });
-        QVERIFY(m_fileManager.waitForFinished(patience));
-    }
+    void cleanup() { QVERIFY(m_fileManager.quit()); }
 
     void restartBringsTheDesktopBack_data()
     {
@@ -233,7 +207,7 @@ private:
     SessionBus m_bus { m_folder.filePath("data") };
     const QString m_files = m_folder.filePath("files");
     const QString m_elsewhere = m_folder.filePath("elsewhere");
-    QProcess m_fileManager;
+    OwnFileManager m_fileManager { m_folder.filePath("home") };
 };
 
 QTEST_MAIN(FileManagerRestartTest)

@@ -62,9 +62,6 @@ private Q_SLOTS:
     void initTestCase()
     {
         qDBusRegisterMetaType<QMap<QString, QString>>();
-        // The display may still name the bus of an earlier test, where our windows would tell of
-        // themselves to nobody.
-        QProcess::execute("xprop", { "-root", "-remove", "AT_SPI_BUS" });
         makeBundle();
         for (const auto* name : { "files", "restored", "cloud" }) {
             Files::makeFolder(m_folder.filePath(name));

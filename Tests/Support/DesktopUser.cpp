@@ -3,6 +3,7 @@
 #include "Platform/Base/AppError.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Platform/Desktop/Windows/WindowElements.h"
+#include "Tests/Support/Processes.h"
 
 #include <algorithm>
 #include <QDBusArgument>
@@ -14,11 +15,6 @@
 namespace {
 
 using Element = WindowElements::Element;
-
-bool run(const QString& program, const QStringList& arguments)
-{
-    return QProcess::execute(program, arguments) == 0;
-}
 
 QRect placeOnScreen(const Element& element)
 {

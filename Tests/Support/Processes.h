@@ -2,7 +2,13 @@
 
 #include "Platform/Base/Files/SystemText.h"
 
-#include <QStringList>
+#include <QProcess>
+
+/// Did the program succeed?
+inline bool run(const QString& program, const QStringList& arguments)
+{
+    return QProcess::execute(program, arguments) == 0;
+}
 
 /// Has this process ended? A zombie whose parent doesn't ask for it has, too.
 inline bool hasEnded(qint64 process)

@@ -19,6 +19,10 @@ SessionBus::SessionBus(const QString& dataFolder)
     if (m_process == 0)
         qFatal("The session bus doesn't start: %s", qUtf8Printable(start.output.value_or("")));
     qputenv("DBUS_SESSION_BUS_ADDRESS", address.toLocal8Bit());
+    // The display may still name the bus of an earlier test, where programs would tell of their
+    // windows to nobody.
+    if (qEnvironmentVariableIsSet("DISPLAY"))
+        run("xprop", { "-root", "-remove", "AT_SPI_BUS" });
 }
 
 SessionBus::~SessionBus()
