@@ -26,7 +26,11 @@ constexpr int stepsPerPercent = 10;
 
 class ProgressDialogController::Panel : public QDialog {
 public:
-    explicit Panel(bool isClosable) { setClosable(isClosable); }
+    explicit Panel(bool isClosable)
+    {
+        setProperty(DesktopWindows::staysInSightProperty, true);
+        setClosable(isClosable);
+    }
 
     /// Escape, title bar and window manager end up here.
     void reject() override

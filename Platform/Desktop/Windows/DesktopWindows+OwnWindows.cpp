@@ -42,7 +42,7 @@ void separateFromOthers(QWidget& window)
     if (!display || window.windowType() != Qt::Dialog || window.isModal())
         return;
     // GNOME has no taskbar: behind another window of ours nobody would find it again.
-    if (window.property(DesktopWindows::questionProperty).toBool() && isOnGnome())
+    if (window.property(DesktopWindows::staysInSightProperty).toBool() && isOnGnome())
         return;
     const auto id = xcb_window_t(window.winId());
     if (!window.windowHandle()->transientParent())

@@ -75,8 +75,8 @@ public:
 
     // Our dialogs: DesktopWindows+Dialogs.cpp
 
-    /// For dialogs that wait for an answer, and are small enough to lie above other windows.
-    static constexpr auto questionProperty = "isQuestion";
+    /// For what must not get lost, and is small enough to lie above our other windows.
+    static constexpr auto staysInSightProperty = "staysInSight";
     /// Opens a dialog that blocks only its owner, after those that are open for this one already.
     /// One without an owner blocks nothing, and can be used also while a modal window is open.
     static void openPanel(QDialog& dialog, QWidget* owner = nullptr);

@@ -83,6 +83,25 @@ private:
     const xcb_window_t m_window = xcb_generate_id(m_display->connection());
 };
 
+/// The window manager goes by another one's name.
+class NameOfWindowManager {
+public:
+    explicit NameOfWindowManager(const QByteArray& name) { set(name); }
+    ~NameOfWindowManager() { set(m_realName); }
+
+private:
+    void set(const QByteArray& name) const
+    {
+        const auto window = m_display->property(m_display->root(), "_NET_SUPPORTING_WM_CHECK");
+        xcb_change_property(m_display->connection(), XCB_PROP_MODE_REPLACE, window.value(0),
+            m_display->atom("_NET_WM_NAME"), m_display->atom("UTF8_STRING"), 8, name.size(),
+            name.constData());
+    }
+
+    const std::optional<XDisplay> m_display = XDisplay::ofApplication();
+    const QByteArray m_realName = m_display->nameOfWindowManager();
+};
+
 /// Has windows with these folders, and leaves them where they are when it is to show a file.
 class IdleFileManager : public QDBusVirtualObject {
 public:
@@ -713,17 +732,7 @@ private Q_SLOTS:
     /// It would tell the user that a failure "is ready".
     void onGnomeNoWindowAsksForAttention()
     {
-        const auto display = *XDisplay::ofApplication();
-        const auto setManager = [&](const QByteArray& name) {
-            const auto window = display.property(display.root(), "_NET_SUPPORTING_WM_CHECK");
-            xcb_change_property(display.connection(), XCB_PROP_MODE_REPLACE, window.value(0),
-                display.atom("_NET_WM_NAME"), display.atom("UTF8_STRING"), 8, name.size(),
-                name.constData());
-        };
-        const auto manager = display.nameOfWindowManager();
-        setManager("GNOME Shell");
-        const auto end = qScopeGuard([&] { setManager(manager); });
-
+        const NameOfWindowManager gnome("GNOME Shell");
         QVERIFY(DesktopUser::activateWindow("letter.txt"));
         UserRequest::note({});
         Alert { .message = "Failed" }.ask(nullptr);
@@ -844,14 +853,20 @@ private Q_SLOTS:
                 ->property(quint32(window.internalWinId()), "WM_HINTS")
                 .value(group);
         };
-        Alert { .message = "Question" }.ask(nullptr);
-        ProgressDialogController work("Work", "", true, true);
-        work.showWithoutKeys({});
-        auto* question = UserActs::openAlert("Question");
-        QVERIFY(group(inUse) != 0);
-        QCOMPARE(group(*question), question->winId());
-        QCOMPARE(group(work.panel()), work.panel().winId());
-        UserActs::press(*question, "好");
+        const auto open = [&](bool belongsToAll) {
+            Alert { .message = "Question" }.ask(nullptr);
+            ProgressDialogController work("Work", "", true, true);
+            work.showWithoutKeys({});
+            auto* question = UserActs::openAlert("Question");
+            QVERIFY(group(inUse) != 0);
+            QCOMPARE(group(*question), belongsToAll ? group(inUse) : question->winId());
+            QCOMPARE(group(work.panel()), belongsToAll ? group(inUse) : work.panel().winId());
+            UserActs::press(*question, "好");
+        };
+        open(false);
+        // GNOME has no taskbar that would lead to them.
+        const NameOfWindowManager gnome("GNOME Shell");
+        open(true);
     }
 
     /// Several downloads may fail while the user is elsewhere, and more while a message is read.
