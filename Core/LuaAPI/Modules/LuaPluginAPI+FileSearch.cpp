@@ -83,6 +83,14 @@ dirent* nextEntry(void* folder)
     return entry;
 }
 
+template <auto look> int lookAt(const char* path, struct stat* info)
+{
+    const int result = look(path, info);
+    if (result != 0)
+        noteError();
+    return result;
+}
+
 /// Paths that begin with the folder as it is given, sorted by their bytes.
 QList<QByteArray> matchesOf(const QByteArray& word, const QByteArray& folder)
 {
@@ -90,8 +98,8 @@ QList<QByteArray> matchesOf(const QByteArray& word, const QByteArray& folder)
     found.gl_opendir = openFolder;
     found.gl_readdir = nextEntry;
     found.gl_closedir = [](void* folder) { ::closedir(static_cast<DIR*>(folder)); };
-    found.gl_stat = ::stat;
-    found.gl_lstat = ::lstat;
+    found.gl_stat = lookAt<::stat>;
+    found.gl_lstat = lookAt<::lstat>;
     const auto pattern = literalPattern(folder) + '/' + word;
     QList<QByteArray> paths;
     if (::glob(pattern.constData(), GLOB_NOSORT | GLOB_ALTDIRFUNC, nullptr, &found) == 0) {

@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <dirent.h>
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <QTest>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -21,7 +22,16 @@ std::atomic<ino_t> failingFolder = 0;
 }
 
 // In place of the system's own.
-extern "C" dirent* readdir(DIR* folder)
+extern "C" {
+int lstat(const char* path, struct stat* info)
+{
+    if (failingFolder != 0 && std::string_view(path).ends_with("/disk/b.txt")) {
+        errno = EIO;
+        return -1;
+    }
+    return fstatat(AT_FDCWD, path, info, AT_SYMLINK_NOFOLLOW);
+}
+dirent* readdir(DIR* folder)
 {
     struct stat info;
     if (failingFolder != 0 && fstat(dirfd(folder), &info) == 0 && info.st_ino == failingFolder) {
@@ -30,6 +40,7 @@ extern "C" dirent* readdir(DIR* folder)
     }
     static const auto system = reinterpret_cast<dirent* (*)(DIR*)>(dlsym(RTLD_NEXT, "readdir"));
     return system(folder);
+}
 }
 
 /// What plugins do with files and documents. Most cases stand in FileModules.lua.
@@ -73,6 +84,7 @@ private Q_SLOTS:
         QStringList results;
         for (const auto* search :
             { "file.find(%1)", "file.glob(%1, '*.txt')", "file.glob(%1, '*/*.txt gone/*.txt')",
+                "file.glob(%1, '*/b.txt')",
                 "metadata.search(\"kMDItemFSName == '*.txt'\", %1)" }) {
             for (const auto* place : { "folder .. 'disk'", "folder" })
                 results.append(m_sandbox->result("local found, failure = app."
@@ -81,7 +93,7 @@ private Q_SLOTS:
         failingFolder = 0;
         QCOMPARE(results,
             QStringList({ "[0,true]", "[2,true]", "[0,true]", "[1,false]", "[0,true]", "[0,true]",
-                "[0,true]", "[1,true]" }));
+                "[0,true]", "[0,true]", "[0,true]", "[1,true]" }));
     }
 
     void anotherDiskHasItsOwnTrash()
