@@ -79,7 +79,7 @@ QString AppleScript::run(const QString& source)
 
 QString AppleScript::runFile(const QString& path)
 {
-    if (!Files::exists(path)) {
+    if (!Files::isFound(path)) {
         Log::error("[LuaPluginAPI+AppleScript] File not found: ", path);
         fail("File not found: " + path);
     }

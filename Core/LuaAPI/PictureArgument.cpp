@@ -8,7 +8,7 @@ QImage pictureArgument(const LuaArguments& arguments)
 {
     const auto fail = [](const QString& text) { throw AppError("LuaPluginAPI", 0, text); };
     const auto [path] = arguments.all<QString>("Missing image path argument");
-    if (!Files::exists(path))
+    if (!Files::isFound(path))
         fail("File not found: " + path);
     const auto picture = PictureFile::load(path);
     if (picture.isNull())

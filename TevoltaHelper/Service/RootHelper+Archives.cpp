@@ -68,7 +68,7 @@ void RootHelper::extractArchiveAtPath(const QString& path, const QString& destin
     std::optional<QString> password, Reply<Outcome<bool>> reply)
 {
     answerLater<bool>(reply, [path, destination, password] {
-        if (!Files::exists(path))
+        if (!Files::isFound(path))
             throw refusal("Archive file not found: " + path);
         Files::makeFolder(destination);
         withArchive("Failed to extract archive", [&] {
@@ -83,7 +83,7 @@ void RootHelper::compressArchiveWithSourcePath(const QString& sourcePath, const 
     std::optional<QString> password, Reply<Outcome<bool>> reply)
 {
     answerLater<bool>(reply, [sourcePath, toPath, password] {
-        if (!Files::exists(sourcePath))
+        if (!Files::isFound(sourcePath))
             throw refusal("Source path not found: " + sourcePath);
         Files::makeFolder(parentOf(toPath));
         if (password && !password->isEmpty() && !Archive::canHavePassword(toPath))
@@ -99,7 +99,7 @@ void RootHelper::listArchiveAtPath(
     const QString& path, std::optional<QString> password, Reply<Outcome<QStringList>> reply)
 {
     answerLater<QStringList>(reply, [path, password] {
-        if (!Files::exists(path))
+        if (!Files::isFound(path))
             throw refusal("Archive file not found: " + path);
         const auto names = withArchive(
             nullptr, [&] { return Archive::list(path, password.value_or(QString())); });

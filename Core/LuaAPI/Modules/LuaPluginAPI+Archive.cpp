@@ -56,7 +56,7 @@ LuaResult extract(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [archive, folder]
         = arguments.all<QString, QString>("Missing archivePath or destPath argument");
-    if (!Files::exists(archive))
+    if (!Files::isFound(archive))
         return LuaResult::failure("Archive file not found: " + archive);
     const auto password = passwordIn(arguments, 2);
     makeDestination(folder);
@@ -72,7 +72,7 @@ LuaResult compress(LuaPluginAPI&, const LuaArguments& arguments)
 {
     auto [source, archive]
         = arguments.all<QString, QString>("Missing sourcePath or archivePath argument");
-    if (!Files::exists(source))
+    if (!Files::isFound(source))
         return LuaResult::failure("Source path not found: " + source);
     const auto password = passwordIn(arguments, 2);
     // With a password a relative archive lies beside what it holds.
@@ -89,7 +89,7 @@ LuaResult compress(LuaPluginAPI&, const LuaArguments& arguments)
 LuaResult list(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [archive] = arguments.all<QString>("Missing archivePath argument");
-    if (!Files::exists(archive))
+    if (!Files::isFound(archive))
         return LuaResult::failure("Archive file not found: " + archive);
     const auto password = passwordIn(arguments, 1);
     const auto names = readFrom(archive, "List failed: ", [&] {

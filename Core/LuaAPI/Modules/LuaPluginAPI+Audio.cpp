@@ -103,7 +103,7 @@ LuaResult playSound(LuaPluginAPI&, const LuaArguments& arguments)
 LuaResult playFile(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [path] = arguments.all<QString>("Missing file path");
-    if (!Files::exists(path))
+    if (!Files::isFound(path))
         return LuaResult::failure("File not found: " + path);
     if (!SoundPlayer::shared().playAudibly(path))
         return LuaResult::failure("Failed to play audio file");

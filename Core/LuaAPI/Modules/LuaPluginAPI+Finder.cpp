@@ -13,7 +13,7 @@ LuaResult notFound(const QString& path) { return LuaResult::failure("File not fo
 LuaResult open(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [path] = arguments.all<QString>("Missing path argument");
-    if (!Files::exists(path))
+    if (!Files::isFound(path))
         return notFound(path);
     if (!Workspace::shared().open(path))
         return LuaResult::failure("Failed to open: " + path);
@@ -30,7 +30,7 @@ std::optional<QString> applicationOf(const QString& name)
 LuaResult openWith(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [path, name] = arguments.all<QString, QString>("Missing path or appName argument");
-    if (!Files::exists(path))
+    if (!Files::isFound(path))
         return notFound(path);
     const auto application = applicationOf(name);
     if (!application)
@@ -44,7 +44,7 @@ LuaResult openWith(LuaPluginAPI&, const LuaArguments& arguments)
 LuaResult select(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [path] = arguments.all<QString>("Missing path argument");
-    if (!Files::exists(path))
+    if (!Files::isFound(path))
         return notFound(path);
     // The file manager's answer needs an event loop.
     MainQueue::post([path = path] { Workspace::shared().reveal({ path }); });

@@ -13,7 +13,7 @@ constexpr qint64 usualLimit = 100;
 LuaResult get(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [path] = arguments.all<QString>("Missing path argument");
-    if (!Files::isTaken(path))
+    if (Files::isMissing(path))
         return LuaResult::failure("Failed to create MDItem for path: " + path);
     const FileMetadata file(path);
     const auto wanted = arguments.texts(1).value_or(QStringList());

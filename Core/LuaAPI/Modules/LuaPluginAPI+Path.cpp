@@ -39,15 +39,6 @@ QString withoutDot(QString extension)
 
 bool isAbsolute(const QString& path) { return path.startsWith('/') || path.startsWith('~'); }
 
-/// False, but a failure when the disk doesn't answer: plugins make anew what is missing.
-bool falseIfMissing(const QString& path)
-{
-    Files::isMissing(path);
-    return false;
-}
-
-bool exists(const QString& path) { return Files::exists(path) || falseIfMissing(path); }
-
 /// Of the item itself, also of a link.
 bool isOfType(const QString& path, Type type)
 {
@@ -55,7 +46,10 @@ bool isOfType(const QString& path, Type type)
         return Files::requiredAttributes(path).type == type;
     } catch (const FileError& error) {
         Log::error("[LuaPluginAPI] Failed to get file attributes: ", error);
-        return falseIfMissing(path);
+        // Plugins make anew what is missing.
+        if (!error.isMissingItem())
+            throw;
+        return false;
     }
 }
 
@@ -117,7 +111,7 @@ const LuaAPIModule& pathModule()
                 .handler = ofPath([](const QString& path) { return !isAbsolute(path); }),
                 .failureValue = false },
             { .name = "hasExtension", .handler = hasExtension, .failureValue = false },
-            { .name = "exists", .handler = ofPath(exists), .failureValue = false },
+            { .name = "exists", .handler = ofPath(Files::isFound), .failureValue = false },
             { .name = "isDirectory",
                 .handler = ofPath([](const QString& path) { return isOfType(path, Type::Folder); }),
                 .failureValue = false },

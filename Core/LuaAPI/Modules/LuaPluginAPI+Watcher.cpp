@@ -64,7 +64,7 @@ LuaResult watch(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto path = arguments.text(0).value_or(QString());
     if (path.isEmpty())
         return LuaResult::failure("Missing path argument");
-    if (!Files::exists(path))
+    if (!Files::isFound(path))
         return LuaResult::failure("Path not found: " + path);
     auto watcher = std::make_shared<PathWatcher>(watcherCallback(arguments), path);
     if (watchers().isFull(api))

@@ -109,6 +109,12 @@ bool FileError::isFailureOfDisk() const
     return isDiskGone(systemError) || (systemError == ESTALE && code() == ReadUnknown);
 }
 
+bool FileError::isMissingItem() const
+{
+    return systemError == ENOENT || systemError == ENOTDIR || systemError == EACCES
+        || systemError == ELOOP;
+}
+
 QString FileError::text() const
 {
     const auto fileName = QFileInfo(path).fileName();

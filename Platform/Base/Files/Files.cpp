@@ -233,6 +233,15 @@ void writeInPlace(const QString& path, const QByteArray& contents, int mode)
     }
 }
 
+/// After a look that failed: true, or throws when it can't tell.
+bool isNothingThere(const QString& path)
+{
+    const auto error = FileError::fromSystem(Access::Reading, errno, path);
+    if (!error.isMissingItem())
+        throw error;
+    return true;
+}
+
 bool isPrivateFolder(const QByteArray& path)
 {
     struct stat info;
@@ -278,6 +287,8 @@ FileAttributes Files::requiredAttributes(const QString& path)
 }
 
 bool Files::exists(const QString& path) { return access(pathBytes(path).constData(), F_OK) == 0; }
+
+bool Files::isFound(const QString& path) { return exists(path) || !isNothingThere(path); }
 
 bool Files::isFolder(const QString& path)
 {
@@ -328,14 +339,7 @@ QByteArray Files::contents(const QString& path)
     return contents;
 }
 
-bool Files::isMissing(const QString& path)
-{
-    if (isTaken(path))
-        return false;
-    if (errno != ENOENT && errno != ENOTDIR && errno != EACCES)
-        fail(Access::Reading, path);
-    return true;
-}
+bool Files::isMissing(const QString& path) { return !isTaken(path) && isNothingThere(path); }
 
 void Files::requireFolder(const QString& path)
 {

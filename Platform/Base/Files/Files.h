@@ -32,6 +32,8 @@ public:
     QString text() const override;
     /// The disk has failed or gone: nobody knows what is there.
     bool isFailureOfDisk() const;
+    /// Nothing lies there that we could reach.
+    bool isMissingItem() const;
 
     /// errno, or 0.
     const int systemError;
@@ -74,6 +76,8 @@ public:
     static FileAttributes requiredAttributes(const QString& path);
     /// Links are followed.
     static bool exists(const QString& path);
+    /// The same; throws when the disk doesn't answer, so that nobody hears "not found" then.
+    static bool isFound(const QString& path);
     static bool isFolder(const QString& path);
     /// Something lies there, be it a dangling link.
     static bool isTaken(const QString& path);

@@ -89,6 +89,24 @@ why(f.readlink(folder))
 return result
 --> ["nil why","nil why","nil why","nil why","nil why","0 why","0 why","nil why","nil why"]
 
+---- what can't be looked up isn't called missing
+local path, result = folder .. ("x"):rep(300), {}
+for name, call in pairs {
+    extract = function() return app.archive.extract(path, folder) end,
+    compress = function() return app.archive.compress(path, folder .. "a.zip") end,
+    list = function() return app.archive.list(path) end,
+    get = function() return app.metadata.get(path) end,
+    recognize = function() return app.ocr.recognize(path) end,
+    playFile = function() return app.audio.playFile(path) end,
+    open = function() return app.finder.open(path) end,
+    watch = function() return app.watcher.watch(path, print) end,
+} do
+    local _, failure = call()
+    if not failure.message:find("无法读取", 1, true) then result[name] = failure.message end
+end
+return result
+--> {}
+
 ---- a folder into itself
 local f, from, to = app.file, folder .. "a", folder .. "a/b/c"
 f.mkdir(folder .. "a/b")
