@@ -37,6 +37,9 @@
 #include <QListWidget>
 #include <QMenuBar>
 #include <QMoveEvent>
+#include <QScrollArea>
+#include <QScrollBar>
+#include <QStackedWidget>
 #include <QTest>
 #include <QTextEdit>
 #include <QToolBar>
@@ -401,6 +404,19 @@ private Q_SLOTS:
                 label->setText(label->text() + "\n\n");
         }
         QTRY_VERIFY(window.height() > height);
+    }
+
+    /// Larger texts on the whole desktop may leave less room for them.
+    void theSettingsScrollInALowerWindow()
+    {
+        PreferencesWindowController settings;
+        auto& window = settings.window();
+        window.show();
+        const auto* pane = window.findChild<QStackedWidget*>()->currentWidget();
+        const auto* scrollBar = qobject_cast<const QScrollArea*>(pane)->verticalScrollBar();
+        QVERIFY(!scrollBar->isVisible());
+        window.setFixedSize(window.width(), window.height() / 2);
+        QTRY_VERIFY(scrollBar->isVisible());
     }
 
     void tabVisitsTheToolBarBeforeTheEditor()

@@ -58,6 +58,7 @@ void PreferencesViewController::addPane(
     scrollArea->setWidgetResizable(true);
     scrollArea->setWidget(pane->view());
     pane->view()->installEventFilter(this);
+    scrollArea->installEventFilter(this);
     m_stack->addWidget(scrollArea);
     m_panes.push_back(std::move(pane));
 }
@@ -81,6 +82,10 @@ bool PreferencesViewController::eventFilter(QObject* watched, QEvent* event)
     if (event->type() == QEvent::LayoutRequest && m_window.isVisible()
         && watched == currentPane().view() && currentPane().height() != m_paneHeight)
         fitWindow();
+    // The window has grown. When the desktop's texts become larger, it may have to be lower again.
+    auto* scrollArea = qobject_cast<QScrollArea*>(watched);
+    if (scrollArea && event->type() == QEvent::Resize && scrollArea->height() >= m_paneHeight)
+        scrollArea->setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
     return ViewController::eventFilter(watched, event);
 }
 

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <QApplication>
 #include <QBackingStore>
-#include <QDialog>
 #include <QLayout>
 #include <QResizeEvent>
 #include <QScreen>
@@ -40,26 +39,33 @@ void fitToScale(QWidget& widget)
         part->update();
 }
 
-/// Otherwise the buttons of a dialog could lie beyond the edge.
-void keepOnScreen(QDialog& dialog)
+bool isPlacedByUser(const QWidget& widget)
 {
-    const auto room = WindowPlaces::roomOn(*dialog.screen());
-    const auto fitting = dialog.size().boundedTo(room);
-    const auto* layout = dialog.layout();
+    const bool isWindow = widget.windowType() == Qt::Window || widget.windowType() == Qt::Dialog;
+    const bool hasFrame = isWindow && !(widget.windowFlags() & Qt::FramelessWindowHint);
+    return hasFrame && widget.isVisible() && !widget.isMaximized() && !widget.isFullScreen();
+}
+
+/// Otherwise the buttons of a dialog could lie beyond the edge.
+void keepOnScreen(QWidget& window)
+{
+    const auto room = WindowPlaces::roomOn(*window.screen());
+    const auto fitting = window.size().boundedTo(room);
+    const auto* layout = window.layout();
     const bool isAsLargeAsContents = layout && layout->sizeConstraint() == QLayout::SetFixedSize;
-    if (fitting != dialog.size() && !isAsLargeAsContents) {
-        if (dialog.minimumSize() == dialog.maximumSize())
-            dialog.setFixedSize(fitting);
+    if (fitting != window.size() && !isAsLargeAsContents) {
+        if (window.minimumSize() == window.maximumSize())
+            window.setFixedSize(fitting);
         else
-            dialog.resize(fitting);
+            window.resize(fitting);
     }
-    const auto corner = dialog.screen()->availableGeometry().topLeft();
-    const auto place = dialog.pos() - corner;
-    const auto spare = room - dialog.size();
+    const auto corner = window.screen()->availableGeometry().topLeft();
+    const auto place = window.pos() - corner;
+    const auto spare = room - window.size();
     const QPoint inSight(std::max(0, std::min(place.x(), spare.width())),
         std::max(0, std::min(place.y(), spare.height())));
     if (inSight != place)
-        dialog.move(corner + inSight);
+        window.move(corner + inSight);
 }
 
 void follow(const QScreen* screen)
@@ -72,8 +78,8 @@ void follow(const QScreen* screen)
                 if (!widget->windowHandle())
                     continue;
                 fitToScale(*widget);
-                if (auto* dialog = qobject_cast<QDialog*>(widget); dialog && dialog->isVisible())
-                    keepOnScreen(*dialog);
+                if (isPlacedByUser(*widget))
+                    keepOnScreen(*widget);
             }
         });
         return timer;

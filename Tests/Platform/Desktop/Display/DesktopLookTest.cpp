@@ -277,20 +277,27 @@ private Q_SLOTS:
         QVERIFY(picture(0) != picture(1));
     }
 
-    void openDialogsStayOnTheScreenWithLargeTexts()
+    void openWindowsStayOnTheScreenWithLargeTexts_data()
     {
+        QTest::addColumn<Qt::WindowType>("type");
+        QTest::newRow("dialog") << Qt::Dialog;
+        QTest::newRow("window") << Qt::Window;
+    }
+    void openWindowsStayOnTheScreenWithLargeTexts()
+    {
+        QFETCH(const Qt::WindowType, type);
         followScaleChanges();
-        QDialog dialog;
-        const auto area = dialog.screen()->availableGeometry();
-        dialog.setFixedSize(area.size() * 0.8);
-        dialog.move(area.center() / 4);
-        dialog.show();
-        QVERIFY(QTest::qWaitForWindowExposed(&dialog, patience));
+        QWidget window(nullptr, type);
+        const auto area = window.screen()->availableGeometry();
+        window.setFixedSize(area.size() * 0.8);
+        window.move(area.center() / 4);
+        window.show();
+        QVERIFY(QTest::qWaitForWindowExposed(&window, patience));
         m_atStart->tell("Greyish", 1, "Sans 10", 144);
-        QTRY_VERIFY(dialog.screen()->availableGeometry().width() < area.width());
-        QTRY_VERIFY(dialog.screen()->availableGeometry().contains(dialog.frameGeometry()));
+        QTRY_VERIFY(window.screen()->availableGeometry().width() < area.width());
+        QTRY_VERIFY(window.screen()->availableGeometry().contains(window.frameGeometry()));
         m_atStart->tell("Greyish", 1, "Sans 10", 96);
-        QTRY_COMPARE(dialog.screen()->availableGeometry(), area);
+        QTRY_COMPARE(window.screen()->availableGeometry(), area);
     }
 
     /// Somebody switches on large text while windows are open.
