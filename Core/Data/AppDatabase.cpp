@@ -216,9 +216,9 @@ void AppDatabase::putFileInPlace() const
 std::unique_ptr<AppDatabase::Connection> AppDatabase::connect() const
 {
     std::unique_ptr<Connection> connection;
-    translatingErrors([&] {
-        connection.reset(new Connection { openForWriting(m_file) });
-        auto& database = connection->database;
+    translatingErrors([&] { connection.reset(new Connection { openForWriting(m_file) }); });
+    auto& database = connection->database;
+    translatingErrors(database.getHandle(), [&] {
         DatabaseJournal::set(database, canShareMemory(lockFile()));
         migrate(database);
         requireReadableTables(database);
@@ -279,7 +279,7 @@ void AppDatabase::runBlock(Access access, const std::function<void(SQLite::Datab
         && Files::isFolder(QFileInfo(m_file).path()))
         throw AppError(
             errorDomain, -1, localized("数据库文件已被删除。请重新打开程序，它会从默认菜单开始。"));
-    translatingErrors([&] {
+    translatingErrors(m_connection->database.getHandle(), [&] {
         SQLite::Transaction transaction(m_connection->database,
             access == Access::Write ? SQLite::TransactionBehavior::IMMEDIATE
                                     : SQLite::TransactionBehavior::DEFERRED);
@@ -295,7 +295,8 @@ void AppDatabase::writeSnapshot(const QString& path)
     if (!m_connection)
         Log::error("[AppDatabase] writeSnapshot called but database is not open");
     throwUnlessOpen();
-    translatingErrors([&] { copyDatabase(m_connection->database, path); });
+    translatingErrors(m_connection->database.getHandle(),
+        [&] { copyDatabase(m_connection->database, path); });
 }
 
 void AppDatabase::checkFile(const QString& path)

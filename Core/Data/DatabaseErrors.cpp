@@ -1,6 +1,6 @@
 #include "Core/Data/DatabaseErrors.h"
 
-#include "Platform/Base/AppError.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 
 #include <sqlite3.h>
@@ -27,6 +27,21 @@ QString textOf(int code, const char* text)
 
 }
 
+bool hasDiskFailed(sqlite3* database)
+{
+    // The journal is also the log.
+    for (const int which : { SQLITE_FCNTL_FILE_POINTER, SQLITE_FCNTL_JOURNAL_POINTER }) {
+        sqlite3_file* file = nullptr;
+        sqlite3_file_control(database, "main", which, &file);
+        int error = 0;
+        if (file && file->pMethods)
+            file->pMethods->xFileControl(file, SQLITE_FCNTL_LAST_ERRNO, &error);
+        if (FileError::fromSystem(FileError::Access::Reading, error, {}).isFailureOfDisk())
+            return true;
+    }
+    return false;
+}
+
 void translatingErrors(const std::function<void()>& work)
 {
     try {
@@ -41,4 +56,17 @@ void translatingErrors(const std::function<void()>& work)
         throw AppError("SQLite", extended >= 0 ? extended : error.getErrorCode(),
             textOf(error.getErrorCode(), error.what()));
     }
+}
+
+void translatingErrors(sqlite3* database, const std::function<void()>& work)
+{
+    translatingErrors([&] {
+        try {
+            work();
+        } catch (const SQLite::Exception& error) {
+            if (error.getErrorCode() == SQLITE_CORRUPT && hasDiskFailed(database))
+                throw SQLite::Exception(error.what(), SQLITE_IOERR);
+            throw;
+        }
+    });
 }

@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/PluginDatabase.h"
 
+#include "Core/Data/DatabaseErrors.h"
 #include "Core/Lua/LuaValues.h"
 #include "Core/LuaAPI/TextForm.h"
 #include "Platform/Base/Files/PathBytes.h"
@@ -79,7 +80,10 @@ private:
 
     [[noreturn]] void fail(Step step) const
     {
-        throw PluginDatabaseError(step, QString::fromUtf8(sqlite3_errmsg(m_database)));
+        const bool isDamaged = sqlite3_errcode(m_database) == SQLITE_CORRUPT;
+        throw PluginDatabaseError(step,
+            isDamaged && hasDiskFailed(m_database) ? sqlite3_errstr(SQLITE_IOERR)
+                                                   : sqlite3_errmsg(m_database));
     }
 
     /// Null stands for nothing, also where an empty blob lies.

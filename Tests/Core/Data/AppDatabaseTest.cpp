@@ -9,6 +9,8 @@
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <atomic>
+#include <cerrno>
 #include <cstdio>
 #include <iostream>
 #include <QProcess>
@@ -16,6 +18,24 @@
 #include <QTest>
 #include <sqlite3.h>
 #include <sys/mount.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+namespace {
+
+std::atomic isDiskFailing = false;
+
+}
+
+// In place of the system's own. A failing disk gives the beginning of a file alone.
+extern "C" ssize_t pread64(int file, void* bytes, size_t count, off64_t place)
+{
+    constexpr off64_t pageSize = 4096;
+    if (!isDiskFailing || place < pageSize)
+        return syscall(SYS_pread64, file, bytes, count, place);
+    errno = EIO;
+    return -1;
+}
 
 namespace {
 
@@ -417,6 +437,23 @@ private Q_SLOTS:
         Files::remove(container.path("Tevolta.db"));
         const AppDatabase ofOtherProgram(container.path("Tevolta.db"), seed(), nothingInstalled);
         QCOMPARE(answer(database, "SELECT count(*) > 20 FROM menu_items"), "1");
+    }
+
+    /// Nobody should move its menus away.
+    void failingDiskIsNoDamage()
+    {
+        const TestContainer container;
+        const auto file = container.path("failing.db");
+        AppDatabase(file, seed(), nothingInstalled).close();
+        QString reason;
+        AppDatabase::setOpenFailureHandler([&](const QString& text, bool isDamaged) {
+            reason = isDamaged ? "It is damaged" : text;
+        });
+        isDiskFailing = true;
+        const auto repair = qScopeGuard([] { isDiskFailing = false; });
+        const AppDatabase database(file, seed(), nothingInstalled);
+        QTRY_COMPARE(reason, "数据库所在的磁盘没有响应。它可能已断开或损坏。");
+        AppDatabase::setOpenFailureHandler({});
     }
 
     void deletedFileTakesNothing()
