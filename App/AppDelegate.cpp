@@ -211,6 +211,9 @@ void AppDelegate::askToQuit(const QList<Objection>& objections)
         m_quitQuestion->deleteLater();
         if (button == 0)
             askToQuit(others);
+        else
+            // Whoever stays may want to stop the work.
+            RemoteProgress::shared().bringBack();
     });
     takeQuestionBackAfter(objection->holds);
 }

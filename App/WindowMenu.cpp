@@ -1,5 +1,6 @@
 #include "App/WindowMenu.h"
 
+#include "Core/UI/RemoteProgress.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
@@ -57,6 +58,7 @@ void WindowMenu::bringAllToFront()
         if (!(*window)->isMinimized())
             DesktopWindows::activate(**window);
     }
+    RemoteProgress::shared().bringBack();
     // Questions and progress panels would stay hidden behind the larger ones.
     for (auto* window : QApplication::topLevelWidgets()) {
         const bool isOpen = window->isVisible() && !window->isMinimized();

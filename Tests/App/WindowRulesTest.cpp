@@ -37,6 +37,7 @@
 #include <QListWidget>
 #include <QMenuBar>
 #include <QMoveEvent>
+#include <QScopeGuard>
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QStackedWidget>
@@ -203,6 +204,24 @@ private Q_SLOTS:
             (*entry)->trigger();
             QCOMPARE(front.window, &question);
         }
+    }
+
+    /// GNOME has no icon in a panel, and its dock only shows the open main window.
+    void allToFrontBringsBackAPanelThatWasPutAway()
+    {
+        auto& progress = RemoteProgress::shared();
+        progress.showUnasked("script", "Script", {}, ProgressPanel::Cancelling::ByButton);
+        const auto end = qScopeGuard([&] { progress.close("script"); });
+        const auto windows = QApplication::topLevelWidgets();
+        const auto panel = std::ranges::find(windows, "Script", &QWidget::windowTitle);
+        QVERIFY(panel != windows.end());
+        (*panel)->close();
+        QVERIFY(!(*panel)->isVisible());
+        WindowMenu menu([] { return QList<QWidget*>(); });
+        const auto entries = menu.actions();
+        const auto entry = std::ranges::find(entries, "前置全部窗口", &QAction::text);
+        (*entry)->trigger();
+        QVERIFY((*panel)->isVisible());
     }
 
     void hiddenWindowsKeepTheirPlace()
