@@ -2,6 +2,7 @@
 
 #include "Platform/Images/PictureFile.h"
 
+#include <QFile>
 #include <QImageReader>
 
 QImage readIconImage(QImageReader& reader, int size)
@@ -11,4 +12,13 @@ QImage readIconImage(QImageReader& reader, int size)
         return PictureFile::readThumbnail(reader, size);
     reader.setScaledSize(reader.size().scaled(size, size, Qt::KeepAspectRatio));
     return reader.read();
+}
+
+QImage readIconImage(const QString& path, int size)
+{
+    QFile file;
+    if (!PictureFile::open(path, file))
+        return {};
+    QImageReader reader(&file);
+    return readIconImage(reader, size);
 }

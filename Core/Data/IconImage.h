@@ -8,3 +8,5 @@ class QImageReader;
 /// `size`; documents and drawings, which have none of their own, are made for it. Null when the
 /// file holds no picture.
 QImage readIconImage(QImageReader& reader, int size);
+/// The same of a file. Null also for what is no regular file: a named pipe would never end.
+QImage readIconImage(const QString& path, int size);

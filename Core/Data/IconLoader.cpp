@@ -22,7 +22,6 @@
 #include <QFileInfo>
 #include <QGuiApplication>
 #include <QIcon>
-#include <QImageReader>
 #include <QMimeDatabase>
 #include <QPainter>
 
@@ -68,18 +67,9 @@ QString pluginFolder(const QString& pluginId)
     return IconLoader::fileInside(AppPaths::pluginsDirectory(), pluginId).value_or(QString());
 }
 
-QImage readImage(const QString& path, int size)
-{
-    QFile file;
-    if (!PictureFile::open(path, file))
-        return {};
-    QImageReader reader(&file);
-    return readIconImage(reader, size);
-}
-
 QImage readImage(const std::optional<QString>& file, int size)
 {
-    return file ? readImage(*file, qRound(size * pixelRatio())) : QImage();
+    return file ? readIconImage(*file, qRound(size * pixelRatio())) : QImage();
 }
 
 std::optional<QImage> unlessNull(const QImage& image)
@@ -257,7 +247,7 @@ void IconLoader::clearCache()
 
 QString IconLoader::importIcon(const QString& file)
 {
-    const auto image = readImage(file, importedSize);
+    const auto image = readIconImage(file, importedSize);
     if (image.isNull())
         throw ImportError(ImportError::Unreadable, QFileInfo(file).fileName());
     return store(image, file);
@@ -282,7 +272,7 @@ void IconLoader::shrinkImportedIcons()
         const auto size = PictureFile::size(path).value_or(QSize());
         if (std::max(size.width(), size.height()) <= importedSize)
             continue;
-        const auto image = readImage(path, importedSize);
+        const auto image = readIconImage(path, importedSize);
         if (image.isNull())
             continue;
         try {

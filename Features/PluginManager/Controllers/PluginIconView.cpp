@@ -4,7 +4,6 @@
 #include "Core/PluginHost/PluginStoreService.h"
 #include "Platform/Images/Pictures.h"
 
-#include <QImageReader>
 #include <QPainter>
 #include <QPainterPath>
 
@@ -29,10 +28,8 @@ void PluginIconView::findPicture()
 {
     m_isFound = true;
     m_picture = {};
-    if (m_localPath) {
-        QImageReader reader(*m_localPath);
-        setPicture(readIconImage(reader, qRound(m_size * devicePixelRatioF())));
-    }
+    if (m_localPath)
+        setPicture(readIconImage(*m_localPath, qRound(m_size * devicePixelRatioF())));
     if (!m_picture.isNull() || !m_remoteURL)
         return;
     // The answer may come during the call.

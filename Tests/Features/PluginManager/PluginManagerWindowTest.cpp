@@ -10,6 +10,7 @@
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginSettings.h"
+#include "Features/PluginManager/Controllers/PluginIconView.h"
 #include "Features/PluginManager/Controllers/PluginManagerSplitViewController.h"
 #include "Features/PluginManager/Controllers/PluginSettingsWindow.h"
 #include "Features/PluginManager/Controllers/PluginTableModel.h"
@@ -35,6 +36,7 @@
 #include <QListWidget>
 #include <QMenu>
 #include <QPushButton>
+#include <sys/stat.h>
 
 namespace {
 
@@ -671,6 +673,16 @@ private Q_SLOTS:
         retry->click();
         QTRY_VERIFY(window.shown<QLabel>("无法加载插件商店"));
         QCOMPARE(window.controller.view()->focusWidget(), retry);
+    }
+
+    /// The signature covers no pictures, so anybody can put it there.
+    void anIconThatIsNoFileHoldsNothingUp()
+    {
+        const auto pipe = m_container.path("icon.png");
+        QCOMPARE(mkfifo(qPrintable(pipe), 0600), 0);
+        PluginIconView icon(32, 0);
+        icon.setIcon(pipe, {});
+        QVERIFY(!icon.grab().isNull());
     }
 
     void switchesAndFollowsChanges()
