@@ -215,9 +215,14 @@ int add(const QString& path, const QString& keyFile)
     const auto plugin
         = isUpdate ? plugins.updatePlugin(metadata->id, source) : plugins.installPlugin(source);
     announceNewMenus();
-    printManifestHints(plugin.installPath);
-    checkScript(plugin);
     puts(qUtf8Printable(plugin.id + ' ' + plugin.version));
+    printManifestHints(plugin.installPath);
+    try {
+        checkScript(plugin);
+    } catch (const AppError& error) {
+        // Whoever reads only the mistake would go on with the old version in mind.
+        throw AppError("TrialPlugin", 1, "Installed, but it doesn't start: " + error.text());
+    }
     return 0;
 }
 
