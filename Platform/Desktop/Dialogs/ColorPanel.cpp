@@ -31,15 +31,18 @@ public:
         dialog->setOption(QColorDialog::ShowAlphaChannel, panel.showsAlpha);
         if (!panel.title.isEmpty())
             dialog->setWindowTitle(PlainText::windowTitle(panel.title));
-        // However the panel is closed, its colour counts.
-        if (auto* buttons = dialog->findChild<QDialogButtonBox*>())
+        auto* buttons = dialog->findChild<QDialogButtonBox*>();
+        if (!panel.color && buttons)
             delete buttons->button(QDialogButtonBox::Cancel);
         if (!XDisplay::hasAllWindows())
             hideScreenPicker(*dialog);
-        QObject::connect(dialog, &QDialog::finished, dialog, [this, dialog, completion] {
-            m_lastColor = dialog->currentColor();
-            completion(m_lastColor);
-        });
+        QObject::connect(dialog, &QDialog::finished, dialog,
+            [this, dialog, completion, before = panel.color](int result) {
+                if (result == QDialog::Rejected && before)
+                    return completion(*before);
+                m_lastColor = dialog->currentColor();
+                completion(m_lastColor);
+            });
         DesktopWindows::openPanel(*dialog, owner);
     }
 

@@ -9,12 +9,13 @@
 
 class QWidget;
 
-/// Lets the user pick a colour. There is no cancel: closing the panel picks what it shows.
+/// Lets the user pick a colour.
 struct ColorPanel {
     using Completion = std::function<void(const QColor& color)>;
 
     QString title = {};
-    /// Shown first; without it the colour that was picked last.
+    /// The one to change; it stays when the user cancels. Without it the panel begins with the
+    /// colour that was picked last, and there is no cancel: closing it picks what it shows.
     std::optional<QColor> color = {};
     bool showsAlpha = false;
 

@@ -787,16 +787,24 @@ private Q_SLOTS:
         }
     }
 
+    void closedColorPanelAnswers_data()
+    {
+        QTest::addColumn<std::optional<QColor>>("color");
+        QTest::addColumn<QColor>("answer");
+        QTest::newRow("nothing to keep") << std::optional<QColor>() << QColor("#336699");
+        QTest::newRow("one to change") << std::optional(QColor("#ff0000")) << QColor("#ff0000");
+    }
     void closedColorPanelAnswers()
     {
+        QFETCH(const std::optional<QColor>, color);
         const Answer<QColor> answer;
-        GlobalQueue::post([=] { answer.give(ColorPanel { .color = Qt::red }.pick()); });
+        GlobalQueue::post([=] { answer.give(ColorPanel { .color = color }.pick()); });
         QTRY_VERIFY(openWindow<QColorDialog>());
         auto* panel = openWindow<QColorDialog>();
-        QCOMPARE(panel->currentColor(), QColor(Qt::red));
+        QCOMPARE(panel->currentColor(), color.value_or(Qt::black));
         panel->setCurrentColor("#336699");
         QTest::keyClick(panel, Qt::Key_Escape);
-        QCOMPARE(answer.wait(), QColor("#336699"));
+        QTEST(answer.wait(), "answer");
     }
 
     void colorPanelPicksFromTheScreenWhereItCan_data()
