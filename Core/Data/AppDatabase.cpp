@@ -295,8 +295,8 @@ void AppDatabase::writeSnapshot(const QString& path)
     if (!m_connection)
         Log::error("[AppDatabase] writeSnapshot called but database is not open");
     throwUnlessOpen();
-    translatingErrors(m_connection->database.getHandle(),
-        [&] { copyDatabase(m_connection->database, path); });
+    translatingErrors(
+        m_connection->database.getHandle(), [&] { copyDatabase(m_connection->database, path); });
 }
 
 void AppDatabase::checkFile(const QString& path)
