@@ -22,6 +22,8 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/UniqueId.h"
 
+#include <QDirIterator>
+
 namespace {
 
 QString workingFolder() { return AppPaths::container() + "/Restore"; }
@@ -79,6 +81,19 @@ void leadHere(SQLite::Database& database, const QStringList& places)
             *path = path == &item.targetPath ? abbreviatingWithTilde(moved) : moved;
             item.update(database);
         }
+    }
+}
+
+/// Office programs lay them beside documents that are open, as they were during the backup. Here
+/// nobody would take them away, and the documents would stay locked.
+void removeLocksOfDocuments(const QString& folder)
+{
+    QDirIterator locks(
+        folder, { ".~lock.*#", "~$*" }, QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
+    while (locks.hasNext()) {
+        const auto lock = locks.next();
+        PluginFolder::makeWritable(QFileInfo(lock).path());
+        Files::remove(lock);
     }
 }
 
@@ -283,6 +298,7 @@ void ConfigurationReplacement::prepare(const LastBackup& last, const QStringList
         if (!attributes || attributes->type != FileAttributes::Type::Folder)
             throw AppError("CloudStorage", 1, localized("备份中的「%@」不是文件夹", name));
     }
+    removeLocksOfDocuments(incomingFolder());
     const auto answer
         = PreferencesManager::shared().getString(Preferences::allowUnsignedPlugins.key);
     auto connection = openCopy(database);

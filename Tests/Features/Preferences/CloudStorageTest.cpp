@@ -2023,6 +2023,21 @@ return Tool
         QCOMPARE(marks(), all("old"));
     }
 
+    void openDocumentsAreNotLockedAfterARestore()
+    {
+        startAnew();
+        const auto templates = AppPaths::templatesDirectory() + '/';
+        const QStringList locks { ".~lock.Letter.odt#", "~$Letter.docx" };
+        for (const auto& name : locks + QStringList { "~Letter.odt" })
+            Files::writeContents(templates + name, "Anton");
+        QCOMPARE(backup(), "");
+        mark("new");
+        QCOMPARE(restore(), "");
+        QVERIFY(Files::exists(templates + "~Letter.odt"));
+        for (const auto& name : locks)
+            QVERIFY2(!Files::exists(templates + name), qPrintable(name));
+    }
+
     void namesComeBackAsTheyWere()
     {
         startAnew();
