@@ -162,7 +162,7 @@ MenuActionError failureOfSeveral(const QString& reasons, const QStringList& unfi
 
 void throwFailure(const std::exception_ptr& earlier, const std::exception_ptr& later)
 {
-    if (earlier && later && !isHelperMissing(later)) {
+    if (earlier && later && !isKnownToUser(later)) {
         throw MenuActionError(
             MenuActionError::OperationFailed, errorText(later) + "\n\n" + errorText(earlier));
     }

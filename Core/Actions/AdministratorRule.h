@@ -24,8 +24,8 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
 /// The reasons, with the names of the items that weren't finished.
 MenuActionError failureOfSeveral(const QString& reasons, const QStringList& unfinished);
 
-/// Throws what there is of two failures, both as one. The later one doesn't count beside the other
-/// when it only tells that the helper couldn't be asked.
+/// Throws what there is of two failures, both as one. What the user has declined doesn't count
+/// beside another.
 void throwFailure(const std::exception_ptr& earlier, const std::exception_ptr& later);
 
 /// Does a helper step for each path and throws the last failure, as above. Without a helper it

@@ -45,10 +45,16 @@ std::exception_ptr withoutHelper(const std::exception_ptr& error)
 
 bool isHelperMissing(const std::exception_ptr& error)
 {
-    if (const auto actionError = errorAs<MenuActionError>(error))
-        return actionError->reason == MenuActionError::Cancelled
-            || actionError->reason == MenuActionError::HelperUnavailable;
-    return errorAs<InstallError>(error) || errorAs<HelperLinkError>(error);
+    const auto actionError = errorAs<MenuActionError>(error);
+    return (actionError && actionError->reason == MenuActionError::HelperUnavailable)
+        || errorAs<HelperLinkError>(error) || isKnownToUser(error);
+}
+
+bool isKnownToUser(const std::exception_ptr& error)
+{
+    const auto actionError = errorAs<MenuActionError>(error);
+    return (actionError && actionError->reason == MenuActionError::Cancelled)
+        || errorAs<InstallError>(error);
 }
 
 std::exception_ptr failureOfHelper(const std::exception_ptr& error)

@@ -40,6 +40,9 @@ std::exception_ptr withoutHelper(const std::exception_ptr& error);
 /// Does the error tell that nobody could be asked, rather than that the helper failed?
 bool isHelperMissing(const std::exception_ptr& error);
 
+/// Of those, what the user has declined, or has read from the installation already.
+bool isKnownToUser(const std::exception_ptr& error);
+
 /// The helper's failure, told so that people know why their password didn't help.
 std::exception_ptr failureOfHelper(const std::exception_ptr& error);
 

@@ -293,9 +293,11 @@ void ItemTransfer::copyUnreadable()
             performWithRights(m_item, paths, refuse, copyAsRoot);
     });
     // Who declines reads what is missing.
-    if (isHelperMissing(copied.error()))
+    if (isKnownToUser(copied.error()))
         return;
-    m_unreadable.clear();
+    const auto missing = std::exchange(m_unreadable, {}).uniqueKeys();
+    if (isHelperMissing(copied.error()))
+        throw failureOfSeveral(copied.errorText(), missing);
     copied.value();
 }
 

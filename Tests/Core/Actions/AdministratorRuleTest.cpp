@@ -274,7 +274,8 @@ private Q_SLOTS:
         const auto target = actions.folder("target");
         QVERIFY(!actions.run(copyTo(target, "user"), { actions.path("folder") }));
         QCOMPARE(actions.names(target + "/folder"), "a");
-        QVERIFY(actions.alerts.asked().last().detail.contains("1 个项目没有完成：\nb\n"));
+        QVERIFY(actions.alerts.asked().last().detail.startsWith(
+            "The link broke\n\n1 个项目没有完成：\nb\n"));
     }
 
     void nobodyLeadsTheAdministratorsCopyElsewhere()
@@ -300,16 +301,20 @@ private Q_SLOTS:
     {
         QTest::addColumn<QString>("answer");
         QTest::addColumn<Behaviour>("behaviour");
+        QTest::addColumn<QString>("reason");
         const QString retry = "以管理员身份重试";
-        QTest::newRow("no retry") << "取消" << Behaviour::Works;
-        QTest::newRow("no password") << retry << Behaviour::AuthorizationRefused;
-        QTest::newRow("the retry fails, too") << retry << Behaviour::OperationFails;
+        QTest::newRow("no retry") << "取消" << Behaviour::Works << "";
+        QTest::newRow("no password") << retry << Behaviour::AuthorizationRefused << "";
+        QTest::newRow("the retry fails, too") << retry << Behaviour::OperationFails << "";
+        QTest::newRow("the helper isn't reached")
+            << retry << Behaviour::LinkBreaks << "The link broke";
     }
 
     void otherFailuresAreTold()
     {
         QFETCH(QString, answer);
         QFETCH(Behaviour, behaviour);
+        QFETCH(QString, reason);
         const ScriptedHelper helper(behaviour);
         ActionRunner actions;
         const auto closed = actions.folder("closed");
@@ -320,8 +325,9 @@ private Q_SLOTS:
         actions.alerts.answerNext(answer);
         actions.alerts.answerNext("好");
         QVERIFY(!actions.run(item, { file, actions.path("missing"), actions.file("b") }));
-        QTRY_VERIFY(actions.alerts.asked().last().detail.contains(
-            "2 个项目没有完成：\nmissing\nclosed/a\n"));
+        const auto detail = [&] { return actions.alerts.asked().last().detail; };
+        QTRY_VERIFY(detail().contains("2 个项目没有完成：\nmissing\nclosed/a\n"));
+        QVERIFY(detail().contains(reason));
         QCOMPARE(actions.names(*item.targetPath), "b");
         QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
