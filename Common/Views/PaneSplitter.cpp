@@ -23,6 +23,7 @@ protected:
 PaneSplitter::PaneSplitter(QString autosaveName, const PaneWidths& minimums)
     : m_autosaveName(std::move(autosaveName))
     , m_minimums(minimums)
+    , m_chosen(minimums)
 {
     setHandleWidth(1);
     setChildrenCollapsible(false);
@@ -30,7 +31,8 @@ PaneSplitter::PaneSplitter(QString autosaveName, const PaneWidths& minimums)
     m_saving.setInterval(400);
     connect(&m_saving, &QTimer::timeout, this, &PaneSplitter::saveWidths);
     connect(this, &QSplitter::splitterMoved, this, [this] {
-        fit(widths());
+        noteWidths();
+        fit();
         m_saving.start();
     });
 }
@@ -55,43 +57,39 @@ void PaneSplitter::addPanes(const std::array<QWidget*, 3>& panes)
 
 void PaneSplitter::restoreWidths()
 {
-    auto widths = m_minimums;
     const auto saved = UserDefaults::standard().value(m_autosaveName);
     const auto list = saved ? saved->list() : std::nullopt;
-    if (list && list->size() == qsizetype(widths.size()))
-        std::ranges::transform(*list, widths.begin(),
+    if (list && list->size() == qsizetype(m_chosen.size()))
+        std::ranges::transform(*list, m_chosen.begin(),
             [](const Value& width) { return int(width.integer().value_or(0)); });
-    fit(widths);
+    fit();
 }
 
 QSplitterHandle* PaneSplitter::createHandle() { return new Line(orientation(), this); }
 
 void PaneSplitter::resizeEvent(QResizeEvent* event)
 {
-    const auto before = widths();
     QSplitter::resizeEvent(event);
-    fit(before);
+    fit();
 }
 
-PaneWidths PaneSplitter::widths() const
+void PaneSplitter::noteWidths()
 {
-    auto widths = m_minimums;
-    const auto sizes = this->sizes();
-    std::copy_n(sizes.begin(), std::min<size_t>(sizes.size(), widths.size()), widths.begin());
-    return widths;
+    const auto now = sizes();
+    std::copy_n(now.begin(), std::min<size_t>(now.size(), m_chosen.size()), m_chosen.begin());
 }
 
-void PaneSplitter::fit(const PaneWidths& widths)
+void PaneSplitter::fit()
 {
     const auto room = width() - handleWidth() * (count() - 1);
-    const auto fitting = fitted(widths, m_minimums, room);
+    const auto fitting = fitted(m_chosen, m_minimums, room);
     setSizes({ fitting.begin(), fitting.end() });
 }
 
 void PaneSplitter::saveWidths()
 {
     Value::List list;
-    for (const auto width : widths())
+    for (const auto width : m_chosen)
         list.append(width);
     UserDefaults::standard().setValue(m_autosaveName, list);
 }

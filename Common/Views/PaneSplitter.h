@@ -22,11 +22,13 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
-    PaneWidths widths() const;
-    void fit(const PaneWidths& widths);
+    void noteWidths();
+    void fit();
     void saveWidths();
 
     const QString m_autosaveName;
     const PaneWidths m_minimums;
+    /// By the user. They come back when a window that was too narrow has room again.
+    PaneWidths m_chosen;
     QTimer m_saving;
 };

@@ -1,7 +1,9 @@
 #include "Common/Views/DynamicWindowSizeManager.h"
 #include "Common/Views/FlowStackView.h"
-#include "Common/Views/PaneWidths.h"
+#include "Common/Views/PaneSplitter.h"
+#include "Platform/Base/Session/UserDefaults.h"
 #include "Tests/Support/Patience.h"
+#include "Tests/Support/TestContainer.h"
 
 #include <QMainWindow>
 #include <QTest>
@@ -93,6 +95,21 @@ private Q_SLOTS:
         QFETCH(PaneWidths, widths);
         QFETCH(int, room);
         QTEST(fitted(widths, { 250, 400, 280 }, room), "expected");
+    }
+
+    /// A maximised one also begins narrow.
+    void panesGetTheirWidthsBackAfterANarrowWindow()
+    {
+        const TestContainer container;
+        UserDefaults::standard().setValue("panes", Value::list({ 300, 450, 600 }));
+        PaneSplitter panes("panes", { 250, 400, 280 });
+        panes.addPanes({ new QWidget, new QWidget, new QWidget });
+        panes.resize(1002, 100);
+        panes.show();
+        panes.restoreWidths();
+        QCOMPARE(panes.sizes(), QList({ 250, 400, 350 }));
+        panes.resize(1502, 100);
+        QCOMPARE(panes.sizes(), QList({ 300, 600, 600 }));
     }
 
     void windowKeepsItsAnchor_data()
