@@ -57,7 +57,8 @@ WebPages& WebPages::shared()
 QString WebPages::open(const WebPanels::Options& options, const QString& owner)
 {
     Log::info("[MainAppService] createWebView: ", description(options));
-    if (options.url && !options.url->isEmpty())
+    // The plugin's own page is there for the case that it is none.
+    if (options.url && !options.url->isEmpty() && !options.html)
         checkAddress(*options.url);
     const auto id = uniqueId();
     const Answer<bool> isOpen;

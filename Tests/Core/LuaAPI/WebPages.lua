@@ -33,6 +33,10 @@ answers[6] = { page:close(), (select(2, page:close()).message:gsub(":.*", "")) }
 return answers
 --> ["Invalid arguments","Invalid arguments","Invalid arguments","Invalid URL: no address","Missing opts argument",[true,"WebView not found"],"Invalid URL: example.com"]
 
+---- a page for a bad address
+return app.webview.open { url = "example.com", html = "<title>Own</title>" }:eval("document.title")
+--> "Own"
+
 ---- five at most
 for _ = 1, 4 do app.webview.open {} end
 local message = select(2, app.webview.open {}).message
