@@ -12,6 +12,7 @@
 #include "Core/Plugins/PluginMetadata.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Processes/EndProcess.h"
 #include "Platform/Base/Values/Json.h"
@@ -80,6 +81,11 @@ QString signedCopy(const QString& folder, const QTemporaryDir& copies, const QSt
         if (Files::isTaken(path))
             Files::remove(path);
     }
+    // They would lead nowhere where the plugin is installed.
+    if (const auto links = linksToOutside(copy); !links.isEmpty())
+        throw AppError("TrialPlugin", 1,
+            "These links lead out of the plugin's folder. Put what they lead to in their place: "
+                + links.join(", "));
     if (!PluginSignatureVerifier::signPlugin(copy, signingKey(keyFile)))
         throw AppError("TrialPlugin", 1, "The plugin couldn't be signed.");
     return copy;
