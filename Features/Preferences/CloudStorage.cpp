@@ -34,13 +34,21 @@ namespace {
 
 QString nameOf(const QString& path) { return path.section('/', -1); }
 
-/// The part of the cloud folder that belongs to this program.
-QString containerIn(const QString& root) { return root + "/iCloud.net.brenlow.Tevolta.pro"; }
+const QString containerName = QStringLiteral("/iCloud.net.brenlow.Tevolta.pro");
+
+/// The part of the cloud folder that belongs to this program. Its name tells people little, so some
+/// rename it, or copy it under another name to a stick, and pick that.
+QString containerIn(const QString& root)
+{
+    const auto container = root + containerName;
+    const auto database = CloudBackups(root).documents() + '/' + BackupContents::databaseName();
+    return Files::isTaken(database) && !Files::isTaken(container) ? root : container;
+}
 
 /// People who look for their backup also pick the folder in which it lies.
 QString rootOf(const QString& picked)
 {
-    const auto container = (picked + '/').indexOf(containerIn({}) + '/');
+    const auto container = (picked + '/').indexOf(containerName + '/');
     return container < 0 ? picked : picked.left(container);
 }
 

@@ -882,6 +882,20 @@ return Tool
         QVERIFY(!m_storage.isRestoreRegretted(m_storage.restorableBackups().first()));
     }
 
+    void findsTheBackupsInARenamedFolder()
+    {
+        mark("before");
+        QCOMPARE(backup(), "");
+        mark("after");
+        const auto renamed = m_container.path("My menus");
+        Files::move(container(), renamed);
+        choose(renamed);
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("before"));
+        Files::move(renamed, container());
+        choose(cloud());
+    }
+
     /// Users lose something, restore, lose it again, and choose the wrong one or regret it.
     void nothingIsLostByGoingBack()
     {
