@@ -88,6 +88,11 @@ void PluginPackage::prepareFor(const QString& target)
     }
     Files::copy(m_folder, m_own.path);
     PluginFolder::makeWritable(m_own.path);
+    // Such as "../shared.lua", without which the plugin wouldn't load.
+    for (const auto& link : linksToOutside(m_own.path)) {
+        if (Files::exists(m_folder + '/' + link) && !Files::exists(m_own.path + '/' + link))
+            refuse(link);
+    }
     // Signatures are checked again only when the folder's date changes, and a copy keeps it.
     Files::setModified(m_own.path, QDateTime::currentDateTime());
     m_folder = m_own.path;

@@ -272,6 +272,12 @@ return Tool
                 Archive::create(source.path("a.zip"), parent);
                 return source.path("a.zip");
             });
+        row("link that a copy would lose", "安装包中的「link」指向安装包之外",
+            [](PluginSource& source) {
+                Files::createFile(source.path("shared.lua"), "return {}");
+                Files::makeLink(source.folder() + "/link", "../shared.lua");
+                return source.folder();
+            });
         row("name that leads out", "安装包中的「../x」指向安装包之外", [](PluginSource& source) {
             Files::makeFolder(source.folder() + "/--");
             source.write("--/x", "");
