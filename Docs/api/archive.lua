@@ -34,6 +34,8 @@ function app.archive.extract(archivePath, destPath, password) end
 ---app.file.delete(copies) --> true
 ---```
 ---With a password, or for another kind of archive, copy them into a folder below `copies` and pack that: people see its name when they unpack.
+---
+---**Links in a folder are packed as links,** without the files that they lead to, and `app.file.copy` keeps them, too. For other people the command `cp -rL`, in `app.shell.execute`, copies the files themselves.
 ---@param sourcePath string
 ---@param archivePath string its folder is made when missing
 ---@param password? string for `.zip` only. Every program for zips understands it, and experts can break it
