@@ -12,6 +12,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Digest.h"
 
+#include <QDir>
 #include <QFileInfo>
 #include <sqlite3.h>
 #include <sys/stat.h>
@@ -96,8 +97,14 @@ QStringList BackupContents::partsOf(const QString& folder)
     QStringList parts { folder };
     for (const auto* name : { "templates", "icons", "sounds" }) {
         const auto part = folder + '/' + name;
-        if (folder.endsWith("/Resources") && Files::isLink(part))
+        if (!folder.endsWith("/Resources"))
+            continue;
+        if (Files::isLink(part))
             parts.append(part);
+        for (const auto& file : QDir(part).entryInfoList(QDir::Files | QDir::Hidden)) {
+            if (file.isSymLink() && file.isReadable())
+                parts.append(part + '/' + file.fileName());
+        }
     }
     return parts;
 }
@@ -119,9 +126,11 @@ void BackupContents::copyItem(const QString& source, const QString& destination)
 void BackupContents::copyWithParts(const QString& folder, const QString& copy)
 {
     copyItem(folder, copy);
-    for (const auto& part : partsOf(copy).mid(1)) {
-        Files::remove(part);
-        copyItem(folder + part.mid(copy.size()), part);
+    for (const auto& part : partsOf(folder).mid(1)) {
+        const auto place = copy + part.mid(folder.size());
+        if (Files::isTaken(place))
+            Files::remove(place);
+        copyItem(part, place);
     }
 }
 

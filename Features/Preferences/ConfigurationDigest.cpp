@@ -19,8 +19,8 @@ QString digestOfFiles(const QString& folder)
     QByteArray contents;
     QDataStream stream(&contents, QIODevice::WriteOnly);
     const QFileInfo place(BackupContents::placeOf(folder));
-    const auto items = place.isDir() ? BackupRecord::itemsIn(place.path(), { place.fileName() })
-                                     : BackupRecord::Items();
+    const auto items = place.exists() ? BackupRecord::itemsIn(place.path(), { place.fileName() })
+                                      : BackupRecord::Items();
     for (auto item = items.cbegin(); item != items.cend(); ++item) {
         // The program makes a plugin's folder when it looks into it. "-shm" lies beside a plugin's
         // database, and every reader changes it, the backup too.

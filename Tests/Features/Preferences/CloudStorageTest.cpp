@@ -1308,6 +1308,35 @@ return Tool
         PluginFolder::discard(disk);
     }
 
+    /// New files then always begin with the present version of a document.
+    void aTemplateThatIsALinkIsBackedUp_data()
+    {
+        QTest::addColumn<QString>("link");
+        QTest::newRow("whole path") << m_container.path("letter");
+        QTest::newRow("from here") << "../../letter";
+    }
+    void aTemplateThatIsALinkIsBackedUp()
+    {
+        QFETCH(const QString, link);
+        startAnew();
+        mark("mine");
+        const auto letter = m_container.path("letter");
+        const auto linked = AppPaths::templatesDirectory() + "/Letter.txt";
+        Files::replaceContents(letter, "old");
+        Files::makeLink(linked, link);
+        QCOMPARE(backup(), "");
+        QVERIFY(!m_storage.hasChanges());
+        Files::replaceContents(letter, "new");
+        QVERIFY(m_storage.hasChanges());
+        // As on another computer.
+        Files::remove(linked);
+        Files::remove(letter);
+        QCOMPARE(restore(), "");
+        QCOMPARE(m_leftOutLinks, "");
+        QCOMPARE(Files::contents(linked), "old");
+        Files::remove(linked);
+    }
+
     void noBackupLacksAFolderWhoseDiskIsAway()
     {
         startAnew();
