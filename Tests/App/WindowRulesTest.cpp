@@ -30,6 +30,7 @@
 #include "Tests/Support/UserActs.h"
 
 #include <QAbstractItemView>
+#include <QCheckBox>
 #include <QComboBox>
 #include <QDialog>
 #include <QFileDialog>
@@ -436,6 +437,23 @@ private Q_SLOTS:
         QVERIFY(!scrollBar->isVisible());
         window.setFixedSize(window.width(), window.height() / 2);
         QTRY_VERIFY(scrollBar->isVisible());
+    }
+
+    /// People press Return in a window that they have just opened.
+    void noSettingHasTheKeysUnasked()
+    {
+        PreferencesWindowController settings;
+        auto& window = settings.window();
+        const auto* panes = window.findChild<QStackedWidget*>();
+        for (const bool isClosed : { true, false }) {
+            settings.showAdvancedPane();
+            window.show();
+            panes->currentWidget()->findChild<QCheckBox*>()->setFocus();
+            window.setVisible(!isClosed);
+            settings.showGeneralPane();
+            window.show();
+            QVERIFY(!window.focusWidget());
+        }
     }
 
     void tabVisitsTheToolBarBeforeTheEditor()

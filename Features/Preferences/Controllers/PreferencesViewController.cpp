@@ -65,6 +65,9 @@ void PreferencesViewController::addPane(
 
 void PreferencesViewController::switchToTab(TabIdentifier tab)
 {
+    // The keys would go to the first control of the new pane, unmarked, and Return switch it.
+    if (auto* focused = m_window.focusWidget(); focused && m_stack->isAncestorOf(focused))
+        focused->clearFocus();
     m_toolBar->selectTab(tab);
     m_stack->setCurrentIndex(tab);
     fitWindow();
