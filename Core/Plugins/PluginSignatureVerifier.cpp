@@ -110,6 +110,14 @@ bool canBeSigned(const FileHashes& files)
         [](const QByteArray& path) { return path.contains('\n'); });
 }
 
+/// What editors keep beside a file while it is open there. It changes, and then it goes.
+bool isOfOpenEditor(const QByteArray& path)
+{
+    const auto name = path.mid(path.lastIndexOf('/') + 1);
+    return (name.startsWith('.') && name.endsWith(".swp")) || name.startsWith(".~lock.")
+        || (name.startsWith('#') && name.endsWith('#'));
+}
+
 /// The files that a signature can list, by their paths in the folder.
 QMap<QByteArray, QString> filesIn(const QString& folder)
 {
@@ -186,9 +194,12 @@ std::optional<QByteArray> uncoveredPart(const QString& folder, const QList<QByte
     // A folder that can't be listed could still hold a script, so it ends the walk.
     walk(folder, fs::directory_options::none, [&](const auto& entry, const QByteArray& path) {
         std::error_code error;
+        // `require` finds no hidden script. Emacs has a link ".#main.lua" beside an open file, and
+        // Macs leave a "._main.lua" on shares and sticks.
+        const bool isHidden = entry.path().filename().native().starts_with('.');
         const bool isUncovered = entry.is_directory(error)
             ? entry.is_symlink(error) && !isInside(entry.path(), systemPath(folder))
-            : path.endsWith(".lua") && !files.contains(path);
+            : path.endsWith(".lua") && !isHidden && !files.contains(path);
         if (isUncovered)
             uncovered = path;
     });
@@ -386,7 +397,8 @@ bool PluginSignatureVerifier::signPlugin(const QString& pluginDirectory, const Q
         return false;
     }
     try {
-        const auto hashes = computeFileHashes(pluginDirectory);
+        auto hashes = computeFileHashes(pluginDirectory);
+        hashes.removeIf([](const auto& file) { return isOfOpenEditor(file.key()); });
         if (!canBeSigned(hashes)) {
             Log::error("[PluginSignatureVerifier] Line break in a file name: ", pluginDirectory);
             return false;

@@ -118,6 +118,20 @@ private Q_SLOTS:
         row(
             "added script", [this] { write("lib/extra.lua", ""); }, Result::Valid, false);
         row(
+            "script open in Emacs", [this] { link("user@host.12:34", ".#main.lua"); },
+            Result::Valid, true);
+        row(
+            "script that was on a Mac", [this] { write("lib/._util.lua", ""); }, Result::Valid,
+            true);
+        row(
+            "signed while it was open in Vim",
+            [this] {
+                write(".main.lua.swp", "text");
+                sign(m_keys);
+                remove(".main.lua.swp");
+            },
+            Result::Valid, true);
+        row(
             "added main script",
             [this] {
                 write("plugin.json", QString(manifest).replace("{", R"({"main": "start", )"));
