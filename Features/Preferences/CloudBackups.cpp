@@ -68,6 +68,12 @@ CloudBackups::CloudBackups(QString folder)
 {
 }
 
+bool CloudBackups::isInUse() const
+{
+    const auto last = BackupContents(documents()).identity();
+    return !last.isEmpty() && Files::isTaken(separateFolders() + '/' + last);
+}
+
 std::optional<FileLock> CloudBackups::takeTurn(std::chrono::milliseconds limit) const
 {
     try {

@@ -34,6 +34,9 @@ public:
     explicit CloudBackups(QString folder);
 
     QString documents() const { return m_folder + "/Documents"; }
+    /// Has a backup been made here? Menus that somebody has copied to documents of their own are
+    /// none: the next backup would take the place of these documents.
+    bool isInUse() const;
     /// Makes the folders, and ends a replacement that was cut short.
     void prepare() const;
     /// The newest first.

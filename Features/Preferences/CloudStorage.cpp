@@ -41,8 +41,7 @@ const QString containerName = QStringLiteral("/iCloud.net.brenlow.Tevolta.pro");
 QString containerIn(const QString& root)
 {
     const auto container = root + containerName;
-    const auto database = CloudBackups(root).documents() + '/' + BackupContents::databaseName();
-    return Files::isTaken(database) && !Files::isTaken(container) ? root : container;
+    return !Files::isTaken(container) && CloudBackups(root).isInUse() ? root : container;
 }
 
 /// People who look for their backup also pick the folder in which it lies.

@@ -896,6 +896,21 @@ return Tool
         choose(cloud());
     }
 
+    /// Some put a copy of their menus there by hand.
+    void leavesTheDocumentsOfTheCloudFolderAlone()
+    {
+        mark("mine");
+        const auto folder = m_container.path("Synced");
+        const auto document = folder + "/Documents/Resources/letter.txt";
+        Files::makeFolder(QFileInfo(document).path());
+        Files::createFile(document, "Dear Lina");
+        Files::copy(AppDatabase::defaultDatabaseURL(), folder + "/Documents/Tevolta.db");
+        choose(folder);
+        QCOMPARE(backup(), "");
+        QVERIFY(Files::exists(document));
+        choose(cloud());
+    }
+
     /// Users lose something, restore, lose it again, and choose the wrong one or regret it.
     void nothingIsLostByGoingBack()
     {
