@@ -297,8 +297,10 @@ void ConfigurationReplacement::prepare(const LastBackup& last, const QStringList
         const auto attributes = Files::attributes(incomingFolder() + '/' + name);
         if (!attributes || attributes->type != FileAttributes::Type::Folder)
             throw AppError("CloudStorage", 1, localized("备份中的「%@」不是文件夹", name));
+        // Those of plugins may be signed with the rest, which doesn't run without them.
+        if (name != "Plugins")
+            removeLocksOfDocuments(incomingFolder() + '/' + name);
     }
-    removeLocksOfDocuments(incomingFolder());
     const auto answer
         = PreferencesManager::shared().getString(Preferences::allowUnsignedPlugins.key);
     auto connection = openCopy(database);

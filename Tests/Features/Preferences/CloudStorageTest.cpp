@@ -2088,10 +2088,13 @@ return Tool
         const QStringList locks { ".~lock.Letter.odt#", "~$Letter.docx" };
         for (const auto& name : locks + QStringList { "~Letter.odt" })
             Files::writeContents(templates + name, "Anton");
+        const auto signedLock = AppPaths::pluginsDirectory() + "/.~lock.Table.ods#";
+        Files::writeContents(signedLock, "Anton");
         QCOMPARE(backup(), "");
         mark("new");
         QCOMPARE(restore(), "");
         QVERIFY(Files::exists(templates + "~Letter.odt"));
+        QVERIFY(Files::exists(signedLock));
         for (const auto& name : locks)
             QVERIFY2(!Files::exists(templates + name), qPrintable(name));
     }
