@@ -7,6 +7,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/InsideFolder.h"
+#include "Platform/Base/Files/LeftToItsComputer.h"
 #include "Platform/Base/Files/Trash.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -46,8 +47,7 @@ QFileInfoList templateFiles(const QString& folder)
     // Unfinished copies, and what editors keep beside a file.
     files.removeIf([](const QFileInfo& file) {
         const auto name = file.fileName();
-        return name.startsWith(".copy-") || name.startsWith(".~") || name.endsWith(".swp")
-            || name.endsWith('~');
+        return name.startsWith(".copy-") || name.startsWith(".~") || isLeftToItsComputer(name);
     });
     QCollator order;
     order.setNumericMode(true);

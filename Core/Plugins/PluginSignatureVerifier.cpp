@@ -7,6 +7,7 @@
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/InsideFolder.h"
+#include "Platform/Base/Files/LeftToItsComputer.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/Base64.h"
@@ -108,14 +109,6 @@ bool canBeSigned(const FileHashes& files)
 {
     return std::none_of(files.keyBegin(), files.keyEnd(),
         [](const QByteArray& path) { return path.contains('\n'); });
-}
-
-/// What editors keep beside a file while it is open there. It changes, and then it goes.
-bool isOfOpenEditor(const QByteArray& path)
-{
-    const auto name = path.mid(path.lastIndexOf('/') + 1);
-    return (name.startsWith('.') && name.endsWith(".swp")) || name.startsWith(".~lock.")
-        || (name.startsWith('#') && name.endsWith('#'));
 }
 
 /// The files that a signature can list, by their paths in the folder.
@@ -398,7 +391,9 @@ bool PluginSignatureVerifier::signPlugin(const QString& pluginDirectory, const Q
     }
     try {
         auto hashes = computeFileHashes(pluginDirectory);
-        hashes.removeIf([](const auto& file) { return isOfOpenEditor(file.key()); });
+        // The plugin would be refused wherever they are missing.
+        hashes.removeIf(
+            [](const auto& file) { return isLeftToItsComputer(QString::fromUtf8(file.key())); });
         if (!canBeSigned(hashes)) {
             Log::error("[PluginSignatureVerifier] Line break in a file name: ", pluginDirectory);
             return false;

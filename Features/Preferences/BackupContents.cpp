@@ -7,6 +7,7 @@
 #include "Features/Preferences/CloudTransfer.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/InsideFolder.h"
+#include "Platform/Base/Files/LeftToItsComputer.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -26,17 +27,6 @@ constexpr int mostAbsentFolders = 10'000;
 
 /// Far more than any menus take. A larger file would fill the memory.
 constexpr qint64 largestDatabase = 500'000'000;
-
-/// Locks and copies that editors put beside a file, what file managers note in a folder, and what
-/// is there for a moment only. Many sync programs never bring these.
-bool isLeftToItsComputer(const QString& path)
-{
-    static const QStringList notes { ".DS_Store", ".directory", "Thumbs.db", "desktop.ini" };
-    const auto name = path.section('/', -1);
-    return name.startsWith(".~lock.") || name.startsWith("~$") || name.endsWith('~')
-        || name.endsWith(".swp") || name.endsWith(".tmp") || name.startsWith("._")
-        || notes.contains(name);
-}
 
 /// The folder is one of the local ones, of which the backup holds a copy.
 bool mayStay(const QString& link, const QString& folder, const QString& copy)

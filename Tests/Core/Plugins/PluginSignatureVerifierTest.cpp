@@ -124,11 +124,14 @@ private Q_SLOTS:
             "script that was on a Mac", [this] { write("lib/._util.lua", ""); }, Result::Valid,
             true);
         row(
-            "signed while it was open in Vim",
+            "signed with what an editor keeps there",
             [this] {
-                write(".main.lua.swp", "text");
+                const QStringList names { ".main.lua.swp", "main.lua~", "#main.lua#" };
+                for (const auto& name : names)
+                    write(name, "text");
                 sign(m_keys);
-                remove(".main.lua.swp");
+                for (const auto& name : names)
+                    remove(name);
             },
             Result::Valid, true);
         row(

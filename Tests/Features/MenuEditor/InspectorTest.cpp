@@ -713,10 +713,13 @@ private Q_SLOTS:
 
         // One that was put into the folder by hand, when the user comes back from there.
         Files::createFile(AppPaths::templatesDirectory() + "/Letter.odt", "Dear");
-        Files::createFile(AppPaths::templatesDirectory() + "/Letter.odt~", "");
+        const QStringList besideOpenFiles { "Letter.odt~", "~$Letter.docx", "#Letter.txt#" };
+        for (const auto& name : besideOpenFiles)
+            Files::createFile(AppPaths::templatesDirectory() + '/' + name, "");
         Q_EMIT qApp->focusWindowChanged(inspector.window()->windowHandle());
         QVERIFY(templates.findText("Letter.odt", Qt::MatchExactly) >= 0);
-        QCOMPARE(templates.findText("Letter.odt~"), -1);
+        for (const auto& name : besideOpenFiles)
+            QCOMPARE(templates.findText(name), -1);
         QCOMPARE(templates.currentText(), ".gitignore");
 
         ScriptedAlerts alerts;
