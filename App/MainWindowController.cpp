@@ -24,6 +24,7 @@ namespace {
 constexpr QSize normalSize(1000, 600);
 const auto frameKey = QStringLiteral("MainWindow");
 const auto statesKey = QStringLiteral("MainWindowStates");
+const auto screenKey = QStringLiteral("MainWindowScreen");
 
 /// Back onto the screen with what lies beyond its right or lower edge.
 void moveOnto(const QScreen& screen, QWidget& window)
@@ -33,6 +34,22 @@ void moveOnto(const QScreen& screen, QWidget& window)
     // Each call costs the height of the title bar while there is none yet.
     if (!way.isNull())
         window.setGeometry(window.geometry().translated(-way));
+}
+
+void centerOn(const QScreen& screen, QWidget& window)
+{
+    QRect geometry({}, window.size().boundedTo(WindowPlaces::roomOn(screen)));
+    geometry.moveCenter(screen.availableGeometry().center());
+    window.setGeometry(geometry);
+}
+
+/// Window managers let it fill the screen on which it lies.
+void goToScreen(const QString& name, QWidget& window)
+{
+    for (const auto* screen : QGuiApplication::screens()) {
+        if (screen->name() == name && !screen->geometry().contains(window.geometry().center()))
+            return centerOn(*screen, window);
+    }
 }
 
 }
@@ -163,18 +180,16 @@ void MainWindowController::restoreFrame()
     } else {
         placeInMiddle();
     }
-    if (const auto states = settings.value(statesKey))
-        m_window.setWindowState(Qt::WindowStates(int(states->integer().value_or(0))));
+    const auto states = settings.value(statesKey).value_or(0).integer().value_or(0);
+    if (states != 0)
+        goToScreen(settings.value(screenKey).value_or("").text().value_or(QString()), m_window);
+    m_window.setWindowState(Qt::WindowStates(int(states)));
 }
 
 void MainWindowController::placeInMiddle()
 {
-    const auto& screen = *m_window.screen();
     DynamicWindowSizeManager::resize(m_window, normalSize, false);
-    m_window.resize(m_window.size().boundedTo(WindowPlaces::roomOn(screen)));
-    auto geometry = m_window.geometry();
-    geometry.moveCenter(screen.availableGeometry().center());
-    m_window.setGeometry(geometry);
+    centerOn(*m_window.screen(), m_window);
 }
 
 void MainWindowController::saveFrame()
@@ -182,6 +197,7 @@ void MainWindowController::saveFrame()
     auto settings = UserDefaults::standard();
     const auto states = m_window.windowState() & (Qt::WindowMaximized | Qt::WindowFullScreen);
     settings.setValue(statesKey, int(states));
+    settings.setValue(screenKey, m_window.screen()->name());
     // Window managers enlarge it before they call it maximised, which the toolkit takes for its
     // normal size. So the frame from before stays.
     if (!states)

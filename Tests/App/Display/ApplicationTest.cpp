@@ -75,6 +75,16 @@ private:
     QProcess m_process;
 };
 
+void xrandr(const QString& arguments) { QProcess::execute("xrandr", arguments.split(' ')); }
+
+/// "X", "Y", "WIDTH" or "HEIGHT" of the main window.
+int measure(const QString& name)
+{
+    const QString geometry = xdotool({ "search", "--onlyvisible", "--name", "^Tevolta Pro$",
+        "getwindowgeometry", "--shell" });
+    return geometry.section(name + '=', 1).section('\n', 0, 0).toInt();
+}
+
 }
 
 /// The real program on a desktop, driven from outside.
@@ -158,19 +168,27 @@ private Q_SLOTS:
         const Program program(*m_container);
         QTRY_VERIFY(program.showsWindow());
 
-        const auto xrandr
-            = [](const QString& arguments) { QProcess::execute("xrandr", arguments.split(' ')); };
         xrandr("--newmode small 49 1024 1072 1168 1312 600 603 613 624");
         xrandr("--addmode screen small");
         xrandr("--output screen --mode small");
         const auto reset = qScopeGuard([&] { xrandr("--output screen --mode 1280x800"); });
-        const auto height = [] {
-            const auto geometry = xdotool({ "search", "--onlyvisible", "--name", "^Tevolta Pro$",
-                "getwindowgeometry", "--shell" });
-            return QString(geometry).section("HEIGHT=", 1).section('\n', 0, 0).toInt();
-        };
+        const auto height = [] { return measure("HEIGHT"); };
         QTRY_VERIFY2(
             height() >= lowest && height() <= highest, qPrintable(QString::number(height())));
+    }
+
+    void itsWindowFillsTheSameScreenAgain()
+    {
+        xrandr("--setmonitor LEFT 640/100x800/100+0+0 screen");
+        xrandr("--setmonitor RIGHT 640/100x800/100+640+0 none");
+        const auto reset = qScopeGuard([] {
+            xrandr("--delmonitor RIGHT");
+            xrandr("--delmonitor LEFT");
+        });
+        UserDefaults::standard().setValue("MainWindowStates", int(Qt::WindowMaximized));
+        UserDefaults::standard().setValue("MainWindowScreen", "RIGHT");
+        const Program program(*m_container);
+        QTRY_COMPARE(measure("X"), 640);
     }
 
     void copiesBeforeTheNextEarlyClickDeletes()
