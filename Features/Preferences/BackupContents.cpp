@@ -23,7 +23,7 @@ namespace {
 /// The names of the local ones.
 const QStringList folders { "Resources", "Plugins", "PluginData" };
 /// More than any sync program leaves out. Making what a hostile list asks for would take hours.
-constexpr int mostAbsentFolders = 10'000;
+constexpr int mostAbsent = 10'000;
 
 /// Far more than any menus take. A larger file would fill the memory.
 constexpr qint64 largestDatabase = 500'000'000;
@@ -254,17 +254,17 @@ QStringList BackupContents::missing() const
     if (!m_record)
         return missing + pluginsWithoutFolder();
     missing += changedFiles();
-    const auto absent = absentFolders();
-    return absent.size() > mostAbsentFolders ? missing + absent : missing;
+    const auto absent = absentFoldersAndLinks();
+    return absent.size() > mostAbsent ? missing + absent : missing;
 }
 
-QStringList BackupContents::absentFolders() const
+QStringList BackupContents::absentFoldersAndLinks() const
 {
     QStringList absent;
     const auto& items = present();
     for (auto item = m_record->items.cbegin(); item != m_record->items.cend(); ++item) {
         const auto found = items.constFind(item.key());
-        if (item->isFolder() && (found == items.cend() || !found->isFolder()))
+        if (item->canBeMade() && (found == items.cend() || found->digest != item->digest))
             absent.append(item.key());
     }
     return absent;
@@ -276,7 +276,7 @@ QStringList BackupContents::changedFiles() const
     const auto& items = present();
     for (auto item = m_record->items.cbegin(); item != m_record->items.cend(); ++item) {
         const auto& path = item.key();
-        if (!item->isFolder() && items.value(path).digest != item->digest
+        if (!item->canBeMade() && items.value(path).digest != item->digest
             && !items.contains(CloudTransfer::placeholder(path)) && !isLeftToItsComputer(path))
             changed.append(path);
     }
@@ -322,7 +322,7 @@ void BackupContents::tidy() const
     const bool isComplete = missing().isEmpty();
     giveRecordedNames();
     removeForeignItems();
-    makeAbsentFolders(isComplete);
+    makeAbsentFoldersAndLinks(isComplete);
     giveRecordedPermissions();
 }
 
@@ -360,8 +360,8 @@ void BackupContents::removeForeignItems() const
         const auto path = m_folder + '/' + item.key();
         const auto listed = m_record->items.constFind(item.key());
         // While a new backup replaces it, a file may have changed already: better that than none.
-        const bool isForeign
-            = listed == m_record->items.cend() || listed->isFolder() != item->isFolder();
+        const bool isForeign = listed == m_record->items.cend()
+            || ((listed->canBeMade() || item->isFolder()) && listed->digest != item->digest);
         // It may have gone with its folder.
         if (!isForeign || !Files::isTaken(path))
             continue;
@@ -371,23 +371,28 @@ void BackupContents::removeForeignItems() const
     }
 }
 
-void BackupContents::makeAbsentFolders(bool isComplete) const
+void BackupContents::makeAbsentFoldersAndLinks(bool isComplete) const
 {
-    const auto absent = absentFolders();
-    if (absent.size() > mostAbsentFolders)
+    const auto absent = absentFoldersAndLinks();
+    if (absent.size() > mostAbsent)
         return;
     auto items = present();
     // Sorted, so a folder comes before those in it.
     for (const auto& path : absent) {
         // Only inside the backup, whatever its list says: not behind a link or two dots.
         const auto parent = path.section('/', 0, -2);
-        const bool isInside = parent.isEmpty() ? isComplete && folders.contains(path)
-                                               : items.contains(parent)
-                && items.value(parent).isFolder() && AppPaths::isFolderName(path.section('/', -1));
+        const auto& item = m_record->items[path];
+        const bool isInside = parent.isEmpty()
+            ? isComplete && item.isFolder() && folders.contains(path)
+            : items.contains(parent) && items.value(parent).isFolder()
+                && AppPaths::isFolderName(path.section('/', -1));
         if (!isInside)
             continue;
-        Files::makeFolder(m_folder + '/' + path);
-        items.insert(path, {});
+        if (item.isFolder())
+            Files::makeFolder(m_folder + '/' + path);
+        else
+            Files::makeLink(m_folder + '/' + path, item.destination);
+        items.insert(path, item);
     }
 }
 

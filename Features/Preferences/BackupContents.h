@@ -60,8 +60,8 @@ public:
     /// Leaves only what is as it was backed up. A sync program may have mixed two backups, and
     /// would take files of the other one for newer ones where this one is whole.
     void removeChanged() const;
-    /// Brings a backup that has a record into the state in which it was made. Empty folders, which
-    /// some sync programs leave out, are made, and what was never backed up goes.
+    /// Brings a backup that has a record into the state in which it was made. Empty folders and
+    /// links, which some sync programs leave out, are made, and what was never backed up goes.
     void tidy() const;
 
 private:
@@ -74,9 +74,9 @@ private:
     QStringList pluginsWithoutFolder() const;
     /// Those of the record that aren't in their place.
     QStringList changedFiles() const;
-    QStringList absentFolders() const;
+    QStringList absentFoldersAndLinks() const;
     void removeForeignItems() const;
-    void makeAbsentFolders(bool isComplete) const;
+    void makeAbsentFoldersAndLinks(bool isComplete) const;
     void giveRecordedPermissions() const;
 
     const QString m_folder;

@@ -53,9 +53,13 @@ void addItem(
         const auto size = attributes->size;
         const bool isWanted = attributes->type == Type::Link || reading.isWanted(size);
         const auto digest = [&] { return digestOf(place, attributes->type); };
+        const auto destination = [&] {
+            return attributes->type == Type::Link ? Files::linkDestination(place) : QString();
+        };
         items.insert(path,
             { isWanted ? reading.valueOr(unread, digest) : unread, size,
-                attributes->type == Type::File && (attributes->permissions & S_IXUSR) != 0 });
+                attributes->type == Type::File && (attributes->permissions & S_IXUSR) != 0,
+                reading.valueOr(QString(), destination) });
         return;
     }
     items.insert(path, {});
@@ -136,12 +140,12 @@ void BackupRecord::store(const QString& path) const
                   "(computer TEXT NOT NULL, made_at REAL NOT NULL, ordered_at REAL NOT NULL, "
                   "identity TEXT NOT NULL, places TEXT NOT NULL)");
     database.exec("CREATE TABLE backup_items (path TEXT NOT NULL PRIMARY KEY, digest TEXT, "
-                  "size INTEGER NOT NULL, executable INTEGER NOT NULL)");
+                  "size INTEGER NOT NULL, executable INTEGER NOT NULL, destination TEXT)");
     Sql::execute(database, "INSERT INTO backup_record VALUES (?, ?, ?, ?, ?)", computer,
         seconds(date), seconds(std::max(date, order)), identity, places.join('\n'));
     for (auto item = items.cbegin(); item != items.cend(); ++item)
-        Sql::execute(database, "INSERT INTO backup_items VALUES (?, ?, ?, ?)", item.key(),
-            item->digest, item->size, item->isExecutable.value_or(false));
+        Sql::execute(database, "INSERT INTO backup_items VALUES (?, ?, ?, ?, ?)", item.key(),
+            item->digest, item->size, item->isExecutable.value_or(false), item->destination);
     transaction.commit();
     const auto contents = Files::contents(path);
     // The seal is one more change.
@@ -167,10 +171,12 @@ std::optional<BackupRecord> BackupRecord::read(SQLite::Database& database)
         record.places = Sql::value<QString>(origin, 4).split('\n');
     SQLite::Statement rows(database, "SELECT * FROM backup_items");
     const bool namesPrograms = rows.getColumnCount() > 3;
+    const bool namesDestinations = rows.getColumnCount() > 4;
     while (rows.executeStep())
         record.items.insert(Sql::value<QString>(rows, 0),
             { Sql::value<QString>(rows, 1), Sql::value<qint64>(rows, 2),
-                namesPrograms ? std::optional(Sql::value<bool>(rows, 3)) : std::nullopt });
+                namesPrograms ? std::optional(Sql::value<bool>(rows, 3)) : std::nullopt,
+                namesDestinations ? Sql::value<QString>(rows, 4) : QString() });
     return record;
 }
 

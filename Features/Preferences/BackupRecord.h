@@ -19,8 +19,12 @@ struct BackupRecord {
         qint64 size = 0;
         /// Earlier versions haven't noted that.
         std::optional<bool> isExecutable {};
+        /// Where a link leads, as it says. Earlier versions haven't noted that, either.
+        QString destination {};
 
         bool isFolder() const { return digest.isEmpty(); }
+        /// There is nothing in it that a sync program would have to bring.
+        bool canBeMade() const { return isFolder() || !destination.isEmpty(); }
     };
     /// By the path in the backup.
     using Items = QMap<QString, Item>;

@@ -202,8 +202,10 @@ CloudStorage::Restored restoreBackup(
     if (!missingItems.isEmpty() && missing == CloudStorage::Missing::Refused)
         throw CloudStorageError(CloudStorageError::Incomplete, listed(missingItems));
     const bool isWhole = missingItems.isEmpty();
-    const auto leftOutLinks = backup.removeLinksToOutside();
+    auto leftOutLinks = backup.removeLinksToOutside();
     backup.tidy();
+    // It has made those that the sync program had left out.
+    leftOutLinks += backup.removeLinksToOutside();
     replacement.prepare(lastBackupAfter(backup, isWhole), backup.places());
     if (!isWhole || !leftOutLinks.isEmpty())
         replacement.makePlacesForPlugins();

@@ -2081,6 +2081,43 @@ return Tool
         QCOMPARE(marks(), all("old"));
     }
 
+    /// Many sync programs bring no links, and some what lies behind them.
+    void nobodyWaitsForLinks_data()
+    {
+        QTest::addColumn<QByteArray>("brought");
+        QTest::newRow("nothing") << QByteArray();
+        QTest::newRow("a copy") << QByteArray("data");
+    }
+    void nobodyWaitsForLinks()
+    {
+        QFETCH(const QByteArray, brought);
+        startAnew();
+        const auto data = AppPaths::pluginDataDirectory();
+        Files::makeFolder(data + "/tool");
+        const QString inner = "/tool/latest";
+        const QString outer = "/tool/gone";
+        Files::makeLink(data + inner, "../data");
+        Files::makeLink(data + outer, "/gone");
+        mark("old");
+        QCOMPARE(backup(), "");
+        for (const auto& folder :
+            { documents(), separate() + '/' + Files::list(separate()).first() }) {
+            for (const auto& link : { inner, outer }) {
+                Files::remove(folder + "/PluginData" + link);
+                if (!brought.isEmpty())
+                    Files::createFile(folder + "/PluginData" + link, brought);
+            }
+        }
+        PluginFolder::discard(data + "/tool");
+        mark("new");
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("old"));
+        QCOMPARE(Files::linkDestination(data + inner), "../data");
+        QVERIFY(!Files::isTaken(data + outer));
+        QCOMPARE(m_leftOutLinks, "PluginData/tool");
+        PluginFolder::discard(data + "/tool");
+    }
+
     void openDocumentsAreNotLockedAfterARestore()
     {
         startAnew();
