@@ -84,12 +84,13 @@ void leadHere(SQLite::Database& database, const QStringList& places)
     }
 }
 
-/// Office programs lay them beside documents that are open, as they were during the backup. Here
-/// nobody would take them away, and the documents would stay locked.
+/// Office programs and Emacs lay them beside documents that are open, as they were during the
+/// backup. Here nobody would take them away, and the documents would stay locked.
 void removeLocksOfDocuments(const QString& folder)
 {
-    QDirIterator locks(
-        folder, { ".~lock.*#", "~$*" }, QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
+    // Those of Emacs are links that lead nowhere.
+    QDirIterator locks(folder, { ".~lock.*#", "~$*", ".#*" },
+        QDir::Files | QDir::Hidden | QDir::System, QDirIterator::Subdirectories);
     while (locks.hasNext()) {
         const auto lock = locks.next();
         PluginFolder::makeWritable(QFileInfo(lock).path());

@@ -2122,9 +2122,11 @@ return Tool
     {
         startAnew();
         const auto templates = AppPaths::templatesDirectory() + '/';
-        const QStringList locks { ".~lock.Letter.odt#", "~$Letter.docx" };
+        QStringList locks { ".~lock.Letter.odt#", "~$Letter.docx" };
         for (const auto& name : locks + QStringList { "~Letter.odt" })
             Files::writeContents(templates + name, "Anton");
+        locks.append(".#Letter.txt");
+        Files::makeLink(templates + locks.last(), "anton@computer.12:34");
         const auto signedLock = AppPaths::pluginsDirectory() + "/.~lock.Table.ods#";
         Files::writeContents(signedLock, "Anton");
         QCOMPARE(backup(), "");
@@ -2133,7 +2135,7 @@ return Tool
         QVERIFY(Files::exists(templates + "~Letter.odt"));
         QVERIFY(Files::exists(signedLock));
         for (const auto& name : locks)
-            QVERIFY2(!Files::exists(templates + name), qPrintable(name));
+            QVERIFY2(!Files::isTaken(templates + name), qPrintable(name));
     }
 
     void namesComeBackAsTheyWere()
