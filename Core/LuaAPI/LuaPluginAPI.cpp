@@ -76,12 +76,22 @@ LuaError LuaPluginAPI::explained(const LuaError& error) const
         return error;
     if (error.detail.startsWith(prefix))
         return LuaError::permissionDenied(pluginId(), error.detail.sliced(prefix.size()));
-    // It may use what a refused function was to give, perhaps in `onLoad`.
     static const QRegularExpression nil(R"(\bnil\b)");
-    const auto missing = error.detail.contains(nil) ? missingPermission() : std::nullopt;
-    if (!missing)
+    if (!error.detail.contains(nil))
         return error;
-    return LuaError::executionFailed(error.detail + "\n\n" + textOfMissing(*missing));
+    std::unique_lock lock(m_endingsMutex);
+    auto reason = m_helperFailure;
+    lock.unlock();
+    // It may use what a refused function was to give, perhaps in `onLoad`.
+    if (const auto missing = missingPermission(); missing && reason.isEmpty())
+        reason = textOfMissing(*missing);
+    return reason.isEmpty() ? error : LuaError::executionFailed(error.detail + "\n\n" + reason);
+}
+
+void LuaPluginAPI::noteHelperFailure(const QString& reason)
+{
+    std::scoped_lock lock(m_endingsMutex);
+    m_helperFailure = reason;
 }
 
 bool LuaPluginAPI::isSwitchedOff() const
@@ -181,6 +191,7 @@ void LuaPluginAPI::beginRun()
     std::scoped_lock lock(m_endingsMutex);
     m_runEndings.emplace();
     m_opened.clear();
+    m_helperFailure.clear();
 }
 
 void LuaPluginAPI::endRun()

@@ -83,6 +83,8 @@ public:
     /// "root" sends shell commands through the privileged helper; any other text means nothing.
     const QString& currentPrivilege() const { return m_currentPrivilege; }
     void setPrivilege(QString privilege) { m_currentPrivilege = std::move(privilege); }
+    /// Why a command didn't run as root. The function may use the answer that it lacks.
+    void noteHelperFailure(const QString& reason);
     /// Those that the user isn't asked for in this run. More come with each refusal.
     void setRefusedPermissions(QSet<QString> permissions);
     /// While it may not, all that the user hasn't allowed counts as refused.
@@ -225,4 +227,6 @@ private:
     QStringList m_refusals;
     /// Those that no menu action asked for.
     QSet<QString> m_refusedPermissions;
+    /// In the last menu action.
+    QString m_helperFailure;
 };

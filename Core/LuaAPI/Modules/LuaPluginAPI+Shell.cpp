@@ -139,8 +139,12 @@ LuaResult execute(LuaPluginAPI& api, const LuaArguments& arguments)
             "shell.execute", { { "command", command }, { "env", textTable(variables) } });
     }
     const auto environment = ShellEnvironment::buildEnvironment(variables);
-    return api.currentPrivilege() == "root" ? executeAsRoot(command, environment)
-                                            : executeAsUser(command, environment);
+    if (api.currentPrivilege() != "root")
+        return executeAsUser(command, environment);
+    const auto result = executeAsRoot(command, environment);
+    if (result.results().first().isNull())
+        api.noteHelperFailure(result.results().last()["message"].text().value_or(QString()));
+    return result;
 }
 
 LuaResult start(LuaPluginAPI& api, const LuaArguments& arguments)

@@ -21,6 +21,7 @@
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
+#include "Tests/Support/ScriptedHelper.h"
 #include "Tests/Support/ScriptedPrivacy.h"
 #include "Tests/Support/TestContainer.h"
 #include "Tests/Support/UserActs.h"
@@ -47,10 +48,11 @@ class PluginHostTest : public QObject {
         return inBackground([&] { return host.executePlugin(id, "go", "/tmp", files, privilege); });
     }
 
-    static QString failure(LuaPluginManager& host, const QString& id)
+    static QString failure(
+        LuaPluginManager& host, const QString& id, const QString& privilege = "user")
     {
         try {
-            run(host, id);
+            run(host, id, {}, privilege);
             return {};
         } catch (const LuaError& error) {
             return error.text();
@@ -860,6 +862,18 @@ private Q_SLOTS:
         LuaPluginManager host;
         QCOMPARE(failure(host, "test.closed"),
             LuaError::permissionDenied("test.closed", "shell").text());
+    }
+
+    void missingResultsOfTheAdministratorAreExplained()
+    {
+        const ScriptedHelper helper(ScriptedHelper::Behaviour::AuthorizationRefused);
+        const InstalledPlugin plugin("test.root", R"(
+            self:registerHandler("go", function() return app.shell.execute("true").code end))",
+            R"(, "permissions": ["shell"])");
+        PluginConsentManager::shared().setConsent("test.root", "shell", true);
+        LuaPluginManager host;
+        const auto text = failure(host, "test.root", "root");
+        QVERIFY2(text.endsWith("\n\n没有获得管理员授权，操作已取消"), qPrintable(text));
     }
 
     void slowTitlesGiveWay_data()
