@@ -139,7 +139,9 @@ void AppDelegate::startAutoBackups()
 void AppDelegate::applyPreferences()
 {
     Log::setLevels(mask(Preferences::logLevel.value()));
-    LoginItem::setEnabled(Preferences::launchAtLogin.value());
+    // What the desktop's own settings have switched off on this computer stays off.
+    if (!LoginItem::isSwitchedOff())
+        LoginItem::setEnabled(Preferences::launchAtLogin.value());
     setStatusBarIconVisible(Preferences::showStatusBarIcon.value());
     syncFinderSyncExtensionState();
     GlobalContextMenuService::shared().readSettings();

@@ -12,6 +12,7 @@
 #include <QDBusMessage>
 #include <QDBusMetaType>
 #include <QProcess>
+#include <QStandardPaths>
 
 using DesktopUser::activateWindow;
 using DesktopUser::click;
@@ -135,7 +136,13 @@ private Q_SLOTS:
         start();
         QVERIFY(click(application, "Skip") && answer("OK"));
         chooseCloudFolder();
+        // As the desktop's own settings do it.
+        const auto loginItem = QStandardPaths::locate(QStandardPaths::GenericConfigLocation,
+            "autostart/net.brenlow.Tevolta.pro.LoginHelper.desktop");
+        const QByteArray switchedOff = "[Desktop Entry]\nHidden=true\n";
+        Files::replaceContents(loginItem, switchedOff);
         QVERIFY(click(application, "Restore") && answer("Restore", "Cancel") && answer("OK"));
+        QCOMPARE(Files::contents(loginItem), switchedOff);
 
         openFolder("restored");
         QVERIFY(choose({ "New File", "Plan the Day" }));
