@@ -40,15 +40,17 @@ QFileInfoList filesAndLinks(const QString& folder)
     return files;
 }
 
+/// Unfinished copies, and what editors keep beside a file.
+bool isPassedOver(const QString& name)
+{
+    return name.startsWith(".copy-") || name.startsWith(".~") || isLeftToItsComputer(name);
+}
+
 /// As file managers sort them: "Week 2" comes before "Week 10".
 QFileInfoList templateFiles(const QString& folder)
 {
     auto files = filesAndLinks(folder);
-    // Unfinished copies, and what editors keep beside a file.
-    files.removeIf([](const QFileInfo& file) {
-        const auto name = file.fileName();
-        return name.startsWith(".copy-") || name.startsWith(".~") || isLeftToItsComputer(name);
-    });
+    files.removeIf([](const QFileInfo& file) { return isPassedOver(file.fileName()); });
     QCollator order;
     order.setNumericMode(true);
     order.setCaseSensitivity(Qt::CaseInsensitive);
@@ -95,7 +97,7 @@ QString FileTemplateManager::addTemplate(
 {
     const auto name = QFileInfo(displayName.value_or(source)).fileName();
     // A copy of a named pipe is one, too, and nothing can be made from it.
-    if (Files::exists(source) && !QFileInfo(source).isFile()) {
+    if (isPassedOver(name) || (Files::exists(source) && !QFileInfo(source).isFile())) {
         throw AppError(
             "FileTemplateManager", 1, localized("「%@」不是普通文件，不能用作模板。", name));
     }

@@ -133,6 +133,9 @@ private Q_SLOTS:
         QCOMPARE(mkfifo(pathBytes(pipe).constData(), 0600), 0);
         QVERIFY_THROWS_EXCEPTION(AppError, FileTemplateManager::shared().addTemplate(pipe));
         QVERIFY(!Files::isTaken(AppPaths::templatesDirectory() + "/pipe"));
+        // The list of templates wouldn't show it.
+        QVERIFY_THROWS_EXCEPTION(
+            AppError, FileTemplateManager::shared().addTemplate(actions.file("Letter.odt~")));
     }
 
     void copiesKeepWhatIsThere()
