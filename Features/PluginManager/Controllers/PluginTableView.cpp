@@ -4,11 +4,13 @@
 #include "Features/PluginManager/Controllers/PluginCellDelegate.h"
 #include "Features/PluginManager/Controllers/PluginTableModel.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Desktop/Look/Appearance.h"
 
+#include <numeric>
 #include <QContextMenuEvent>
 #include <QHeaderView>
-#include <ranges>
+#include <QScopedValueRollback>
 
 namespace {
 
@@ -25,6 +27,7 @@ constexpr std::array<Widths, 3> limits { {
 } };
 constexpr int iconWidth = 32;
 constexpr int smallestName = 120;
+const auto widthsKey = QStringLiteral("PluginTableView");
 
 }
 
@@ -47,6 +50,16 @@ PluginTableView::PluginTableView()
     setupHeader();
 }
 
+PluginTableView::~PluginTableView()
+{
+    if (!m_isNewChoice)
+        return;
+    Value::List widths;
+    for (const auto width : m_chosen)
+        widths.append(width);
+    UserDefaults::standard().setValue(widthsKey, widths);
+}
+
 void PluginTableView::setupHeader()
 {
     auto& columns = *header();
@@ -58,40 +71,50 @@ void PluginTableView::setupHeader()
     columns.resizeSection(PluginTableModel::Icon, iconWidth);
     columns.setSectionResizeMode(PluginTableModel::Name, QHeaderView::Stretch);
 
+    restoreWidths();
+    makeRoomForNames();
+    connect(&columns, &QHeaderView::sectionResized, this,
+        [this](int column, int, int width) { noteWidth(column, width); });
+}
+
+void PluginTableView::restoreWidths()
+{
+    const auto saved = UserDefaults::standard().value(widthsKey);
+    const auto list = saved ? saved->list() : std::nullopt;
+    if (list && list->size() == qsizetype(limits.size())) {
+        for (size_t place = 0; place < limits.size(); ++place)
+            m_chosen[place]
+                = std::max(int(list->at(place).integer().value_or(0)), limits[place].smallest);
+        return;
+    }
     constexpr int besideText = 23;
     const auto statusWidth
         = besideText + PluginTableModel::widestStatus(QFontMetrics(Appearance::font(11)));
-    for (const auto& width : limits)
-        columns.resizeSection(width.column,
-            width.column == PluginTableModel::Status ? std::max(width.normal, statusWidth)
-                                                     : width.normal);
-    connect(&columns, &QHeaderView::sectionResized, this, &PluginTableView::limit);
+    std::ranges::transform(limits, m_chosen.begin(), &Widths::normal);
+    m_chosen.front() = std::max(m_chosen.front(), statusWidth);
 }
 
-void PluginTableView::limit(int column)
+void PluginTableView::noteWidth(int column, int width)
 {
-    for (const auto& width : limits) {
-        const auto size = header()->sectionSize(column);
-        const auto allowed = std::clamp(size, width.smallest, width.largest);
-        if (width.column == column && size != allowed)
-            header()->resizeSection(column, allowed);
-    }
+    const auto limit = std::ranges::find(limits, column, &Widths::column);
+    if (m_isMakingRoom || limit == limits.end())
+        return;
+    m_chosen[size_t(limit - limits.begin())] = std::clamp(width, limit->smallest, limit->largest);
+    m_isNewChoice = true;
     makeRoomForNames();
 }
 
 void PluginTableView::makeRoomForNames()
 {
+    const QScopedValueRollback makingRoom(m_isMakingRoom, true);
     // Its width isn't the real one before.
-    if (!isVisible())
-        return;
-    auto missing = iconWidth + smallestName - viewport()->width();
-    for (const auto& width : limits)
-        missing += header()->sectionSize(width.column);
-    for (const auto& width : limits | std::views::reverse) {
-        const auto size = header()->sectionSize(width.column);
-        const auto rest = std::clamp(size - missing, width.smallest, size);
-        header()->resizeSection(width.column, rest);
-        missing -= size - rest;
+    const auto room = isVisible() ? viewport()->width() : QWIDGETSIZE_MAX;
+    auto missing = iconWidth + smallestName + std::reduce(m_chosen.begin(), m_chosen.end()) - room;
+    for (auto place = limits.size(); place-- > 0;) {
+        const auto chosen = m_chosen[place];
+        const auto width = std::clamp(chosen - missing, limits[place].smallest, chosen);
+        header()->resizeSection(limits[place].column, width);
+        missing -= chosen - width;
     }
 }
 

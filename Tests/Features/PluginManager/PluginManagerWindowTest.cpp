@@ -31,6 +31,7 @@
 #include "Tests/Support/UserActs.h"
 
 #include <QCheckBox>
+#include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
@@ -739,6 +740,25 @@ private Q_SLOTS:
             return widget ? widget->accessibleName() : QString();
         };
         QTRY_COMPARE(nameOfFocus(), "安装插件");
+    }
+
+    void keepsTheWidthsOfColumns()
+    {
+        const auto author = PluginTableModel::Author;
+        {
+            Window window;
+            auto& columns = *window.table().header();
+            window.controller.view()->resize(1400, 600);
+            for (const auto column : { PluginTableModel::Status, PluginTableModel::Author })
+                columns.resizeSection(column, 160);
+            window.controller.view()->resize(930, 600);
+            QVERIFY(columns.sectionSize(author) < 160);
+            window.controller.view()->resize(1400, 600);
+            QCOMPARE(columns.sectionSize(author), 160);
+        }
+        Window next;
+        next.controller.view()->resize(1400, 600);
+        QCOMPARE(next.table().header()->sectionSize(author), 160);
     }
 
     void selectsEitherOfTwoListingsOfAPlugin()
