@@ -49,6 +49,17 @@ void separateFromOthers(QWidget& window)
         display->leaveGroup(id);
 }
 
+/// Such dialogs lie above all others on GNOME, also above a window that the user has just opened.
+void makeRoomFor(const QWidget& window)
+{
+    for (const auto* widget : QApplication::topLevelWidgets()) {
+        auto* dialog = widget->windowHandle();
+        if (widget->isVisible() && widget->property(DesktopWindows::staysInSightProperty).toBool()
+            && !dialog->transientParent())
+            WindowPlaces::moveBeside(*dialog, *window.windowHandle());
+    }
+}
+
 /// Xfce's window manager gives the keys to each window that opens to block another one. So it does
 /// that only when the user comes back to the other.
 void blockOwnerOnReturn(QWidget& window)
@@ -168,7 +179,7 @@ void askForAttention(QWidget& window, int tries = 20)
         // Its own questions lie in front of it.
         const auto* dialog = dialogInUse(*handle);
         if (dialog && handle->transientParent() != dialog)
-            WindowPlaces::comeOutFromBehind(*handle, *dialog);
+            WindowPlaces::moveBeside(*handle, *dialog);
         if (!isOnGnome())
             QApplication::alert(&window);
     });
@@ -307,9 +318,12 @@ QWindow* DesktopWindows::latestInTurn()
 
 void DesktopWindows::activateCentered(QWidget& window)
 {
+    const bool isNew = !window.isVisible();
     WindowPlaces::center(window);
     bringBackFromBehind(window, UserRequest::latest());
     activate(window);
+    if (isNew && isOnGnome())
+        MainQueue::postAfter(&window, busyWindowManager, [&window] { makeRoomFor(window); });
 }
 
 void DesktopWindows::open(QWidget& window, UserRequest::Clock::duration longestWait)

@@ -92,24 +92,24 @@ void WindowPlaces::stepAside(QDialog& dialog)
         dialog.move(place.topLeft());
 }
 
-void WindowPlaces::comeOutFromBehind(QWindow& window, const QWindow& front)
+void WindowPlaces::moveBeside(QWindow& window, const QWindow& other)
 {
-    const auto hidden = window.frameGeometry();
-    const auto cover = front.frameGeometry();
+    const auto place = window.frameGeometry();
+    const auto taken = other.frameGeometry();
     // Less of it than this is easily overlooked.
     constexpr int edge = 20;
-    if (!cover.adjusted(-edge, -edge, edge, edge).contains(hidden))
+    if (!taken.adjusted(-edge, -edge, edge, edge).contains(place))
         return;
-    const auto area = front.screen()->availableGeometry();
-    const int below = std::min(cover.bottom(), area.bottom() - hidden.height()) + 1;
-    const int above = std::max(cover.top() - hidden.height(), area.top());
-    const int right = std::min(cover.right(), area.right() - hidden.width()) + 1;
-    const int left = std::max(cover.left() - hidden.width(), area.left());
-    const QPoint places[] = { { hidden.x(), below }, { hidden.x(), above }, { right, hidden.y() },
-        { left, hidden.y() } };
-    const auto hiddenPart = [&](const QPoint& place) {
-        const auto part = cover.intersected({ place, hidden.size() }).size();
+    const auto area = other.screen()->availableGeometry();
+    const int below = std::min(taken.bottom(), area.bottom() - place.height()) + 1;
+    const int above = std::max(taken.top() - place.height(), area.top());
+    const int right = std::min(taken.right(), area.right() - place.width()) + 1;
+    const int left = std::max(taken.left() - place.width(), area.left());
+    const QPoint places[] = { { place.x(), below }, { place.x(), above }, { right, place.y() },
+        { left, place.y() } };
+    const auto commonPart = [&](const QPoint& corner) {
+        const auto part = taken.intersected({ corner, place.size() }).size();
         return part.width() * part.height();
     };
-    window.setFramePosition(std::ranges::min(places, {}, hiddenPart));
+    window.setFramePosition(std::ranges::min(places, {}, commonPart));
 }

@@ -21,7 +21,7 @@ void fitOntoScreen(QWidget& window);
 void bringBack(QWidget& window);
 /// Beside an open dialog that it would hide.
 void stepAside(QDialog& dialog);
-/// To where most of it can be seen, if the other one in front hides it.
-void comeOutFromBehind(QWindow& window, const QWindow& front);
+/// To where the two hide least of each other, if it lies within the other one.
+void moveBeside(QWindow& window, const QWindow& other);
 
 }

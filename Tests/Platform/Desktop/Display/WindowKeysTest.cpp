@@ -869,6 +869,23 @@ private Q_SLOTS:
         open(true);
     }
 
+    /// There they stay above it.
+    void onGnomePanelsMakeRoomForANewWindow()
+    {
+        const NameOfWindowManager gnome("GNOME Shell");
+        ProgressDialogController work("Work", "", true, true);
+        work.showWithoutKeys({});
+        QTRY_VERIFY(work.panel().windowHandle()->isExposed());
+        QWidget settings;
+        settings.resize(600, 300);
+        DesktopWindows::activateCentered(settings);
+        const auto isInTheWay = [&] {
+            return settings.frameGeometry().intersects(work.panel().frameGeometry());
+        };
+        QVERIFY(isInTheWay());
+        QTRY_VERIFY(!isInTheWay());
+    }
+
     /// Several downloads may fail while the user is elsewhere, and more while a message is read.
     void messagesOfOneWindowAreReadOneAfterAnother()
     {
