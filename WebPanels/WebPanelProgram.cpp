@@ -57,7 +57,7 @@ void WebPanelProgram::handle(const Value& message)
     if (kind == WebPanelMessage::load || kind == WebPanelMessage::show)
         panel->second.window->setCrashed(false);
     if (kind == WebPanelMessage::load)
-        panel->second.page->loadAddress(QUrl(text, QUrl::StrictMode));
+        panel->second.page->loadAddress(QUrl(text));
     else if (kind == WebPanelMessage::show)
         panel->second.page->showText(text);
     else if (kind == WebPanelMessage::evaluate)

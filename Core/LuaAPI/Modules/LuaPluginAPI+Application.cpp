@@ -196,10 +196,13 @@ LuaResult open(LuaPluginAPI&, const LuaArguments& arguments)
     const auto [target] = arguments.all<QString>("Missing path argument");
     const auto isAddress = std::ranges::any_of(std::array { "http://", "https://", "file://" },
         [&](const char* beginning) { return target.startsWith(beginning); });
-    if (isAddress && !QUrl(target, QUrl::StrictMode).isValid())
+    // Escapes blanks and the like, as app.http does.
+    const QUrl address(target);
+    if (isAddress && !address.isValid())
         return LuaResult::failure("Invalid URL: " + target);
     auto& workspace = Workspace::shared();
-    if (!(isAddress ? workspace.openURL(target) : workspace.open(expandingTilde(target))))
+    if (!(isAddress ? workspace.openURL(QString::fromLatin1(address.toEncoded()))
+                    : workspace.open(expandingTilde(target))))
         return LuaResult::failure("Failed to open: " + target);
     return true;
 }

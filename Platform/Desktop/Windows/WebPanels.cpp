@@ -269,6 +269,6 @@ bool WebPanels::isProgram(const QString& executable) { return executable == prog
 
 bool WebPanels::isAddress(const QString& text)
 {
-    const QUrl url(text, QUrl::StrictMode);
+    const QUrl url(text);
     return url.isValid() && !url.scheme().isEmpty();
 }

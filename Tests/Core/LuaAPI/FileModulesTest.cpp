@@ -1,6 +1,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Tests/Support/LuaCases.h"
+#include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/TestContainer.h"
@@ -116,6 +117,7 @@ private Q_SLOTS:
 
     void theDesktopOpensAndShows()
     {
+        const PermissionAnswers permissions(true);
         RecordingWorkspace workspace;
         Files::makeFolder(m_container->path("data/applications"));
         Files::writeContents(m_container->path("data/applications/org.example.Editor.desktop"),
@@ -136,6 +138,8 @@ private Q_SLOTS:
         QCOMPARE(call("openWith(folder .. 'b', 'None')"), "\"File not found: b\"");
         m_sandbox->run("app.finder.reveal(folder .. 'a')");
         QTRY_COMPARE(workspace.lastCall().remove(m_folder), "reveal a");
+        m_sandbox->run("app.application.open('https://example.com/?q=Size 5%2B')");
+        QCOMPARE(workspace.lastCall(), "open https://example.com/?q=Size%205%2B");
     }
 
     void picturesShowWholePages()

@@ -33,6 +33,11 @@ answers[6] = { page:close(), (select(2, page:close()).message:gsub(":.*", "")) }
 return answers
 --> ["Invalid arguments","Invalid arguments","Invalid arguments","Invalid URL: no address","Missing opts argument",[true,"WebView not found"],"Invalid URL: example.com"]
 
+---- an address with blanks
+page:loadURL("data:text/html,<title>Two words</title>")
+return page:eval("document.title")
+--> "Two words"
+
 ---- a page for a bad address
 return app.webview.open { url = "example.com", html = "<title>Own</title>" }:eval("document.title")
 --> "Own"
