@@ -74,6 +74,21 @@ QString& lastFolder()
     return folder;
 }
 
+/// How the user has left the last panel.
+struct Arrangement {
+    QSize size { 760, 480 };
+    QList<int> panes { 150, 590 };
+    int nameWidth = 310;
+    int sizeWidth = 90;
+};
+
+Arrangement& lastArrangement()
+{
+    // For whole names, places and dates.
+    static Arrangement arrangement;
+    return arrangement;
+}
+
 /// Where the panel may begin, the best place first.
 QStringList beginnings(const FilePanel& panel, const QWidget* owner, const QStringList& disks)
 {
@@ -137,7 +152,7 @@ public:
         setAccessibleDescription(panel.message);
         // Desktops give it the letter of the button that chooses a folder. Escape cancels anyway.
         setLabelText(Reject, localized("取消"));
-        makeRoom();
+        arrange();
         nameChoices();
         addPlaces(standardPlaces(), inReach);
         m_disks = addPlaces(disks, inReach);
@@ -271,6 +286,10 @@ protected:
             // Beside the home folder lie those of other people.
             lastFolder() = chosen == QDir::homePath() ? chosen : QFileInfo(chosen).path();
         }
+        // Before it has been shown, nothing in it has its place.
+        if (isVisible())
+            lastArrangement() = { size(), findChild<QSplitter*>()->sizes(),
+                columns().sectionSize(NameColumn), columns().sectionSize(SizeColumn) };
         QFileDialog::done(result);
     }
 
@@ -471,18 +490,22 @@ private:
             findChild<QAbstractItemView*>(QStringLiteral("treeView")) };
     }
 
-    /// For whole names, places and dates.
-    void makeRoom()
+    enum Column { NameColumn, SizeColumn, TypeColumn };
+
+    QHeaderView& columns() const
     {
-        resize(760, 480);
-        if (auto* splitter = findChild<QSplitter*>())
-            splitter->setSizes({ 150, 590 });
-        auto* columns = findChild<QTreeView*>(QStringLiteral("treeView"))->header();
-        enum { Name, Size, Type, Date };
-        columns->hideSection(Type);
-        columns->resizeSection(Name, 310);
-        columns->resizeSection(Size, 90);
-        columns->setStretchLastSection(true);
+        return *findChild<QTreeView*>(QStringLiteral("treeView"))->header();
+    }
+
+    void arrange()
+    {
+        const auto& last = lastArrangement();
+        resize(last.size);
+        findChild<QSplitter*>()->setSizes(last.panes);
+        columns().hideSection(TypeColumn);
+        columns().resizeSection(NameColumn, last.nameWidth);
+        columns().resizeSection(SizeColumn, last.sizeWidth);
+        columns().setStretchLastSection(true);
     }
 
     /// The toolkit's captions belong to nothing.

@@ -614,12 +614,15 @@ private Q_SLOTS:
             return openWindow<QFileDialog>();
         };
         auto* panel = open();
+        const auto size = panel->size() + QSize(30, 20);
+        panel->resize(size);
         auto* name = panel->findChild<QLineEdit*>();
         name->setText(m_folder.filePath("notes.txt"));
         QTest::keyClick(name, Qt::Key_Return);
         QVERIFY(!panel->isVisible());
         panel = open();
         QCOMPARE(panel->directory().path(), m_folder.path());
+        QCOMPARE(panel->size(), size);
         panel->reject();
     }
 
