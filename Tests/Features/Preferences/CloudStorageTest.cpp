@@ -2068,7 +2068,7 @@ return Tool
         startAnew();
         mark("old");
         const QStringList names { ".~lock.Letter.odt#", "~$Letter.docx", "Letter.md~", ".DS_Store",
-            "._Letter.docx", "Letter.tmp" };
+            "._Letter.docx", "Letter.tmp", ".Letter.md.kate-swp" };
         for (const auto& name : names)
             Files::createFile(AppPaths::resourcesDirectory() + "/templates/" + name, name.toUtf8());
         QCOMPARE(backup(), "");
