@@ -64,6 +64,8 @@ void WebPanelProgram::handle(const Value& message)
         evaluate(number, message);
     else if (kind == WebPanelMessage::leave)
         panel->second.window->leaveToUser();
+    else if (kind == WebPanelMessage::letUserClose)
+        panel->second.window->letUserClose();
     else if (kind == WebPanelMessage::close)
         close(number);
 }

@@ -82,10 +82,15 @@ WebPanelWindow::WebPanelWindow(
 
 void WebPanelWindow::leaveToUser()
 {
-    m_isClosable = true;
-    showCloseButton();
+    letUserClose();
     if (!m_isUsed)
         close();
+}
+
+void WebPanelWindow::letUserClose()
+{
+    m_isClosable = true;
+    showCloseButton();
 }
 
 void WebPanelWindow::setCrashed(bool hasCrashed)

@@ -15,6 +15,7 @@ public:
     /// Closes, unless the user has clicked or typed in it: what they have written may be nowhere
     /// else.
     void leaveToUser();
+    void letUserClose();
     /// The user can close it then, until the plugin loads another page.
     void setCrashed(bool hasCrashed);
 

@@ -168,6 +168,14 @@ void WebPages::leaveToUser(const QString& id)
     });
 }
 
+void WebPages::letUserClose(const QString& id)
+{
+    MainQueue::post([this, id] {
+        if (const auto window = m_windows.find(id); window != m_windows.end())
+            window->second->panel->letUserClose();
+    });
+}
+
 std::optional<QString> WebPages::waitForEvent(const QString& id)
 {
     const Answer<std::optional<QString>> answer;

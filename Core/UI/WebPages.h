@@ -24,6 +24,8 @@ public:
     /// For a plugin that can't go on: closes it unless the user has clicked or typed there. Then it
     /// stays until they close it.
     void leaveToUser(const QString& id);
+    /// For one that only its plugin closes: its user can, too, from now on.
+    void letUserClose(const QString& id);
     /// Waits until the window has closed: "onClose" unless one of these two did it. Never on the
     /// main thread.
     std::optional<QString> waitForEvent(const QString& id);

@@ -193,6 +193,13 @@ private Q_SLOTS:
         QVERIFY(isOpen("used"));
         QCOMPARE(m_sandbox.result("return app.window.close('Used')"), "true");
         QTRY_VERIFY(!isOpen("used"));
+
+        // A timer that stores what is written there would have closed it.
+        m_sandbox.run("asked = app.webview.open { title = 'Asked', closable = false }");
+        QCOMPARE(m_sandbox.result("asked:eval('1') error('Disk full', 0)"), "Disk full");
+        QVERIFY(isOpen("asked"));
+        QCOMPARE(m_sandbox.result("return app.window.close('Asked')"), "true");
+        QTRY_VERIFY(!isOpen("asked"));
     }
 
     void anEditorMayAskBeforeItEnds()

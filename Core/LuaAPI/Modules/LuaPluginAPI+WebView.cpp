@@ -2,6 +2,7 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PluginCallback.h"
+#include "Core/LuaAPI/ThreadScheduler.h"
 #include "Core/UI/WebPages.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -72,6 +73,17 @@ void followUntilClosed(LuaPluginAPI& api, const QString& id, const PluginCallbac
     });
 }
 
+/// Whoever asks a page also closes it when its user is done. Once that has failed, a page that only
+/// its plugin closes could stay for good.
+void letUserCloseAfterFailure(LuaPluginAPI& api, const QString& id)
+{
+    const auto undo = [id] { WebPages::shared().letUserClose(id); };
+    if (const auto task = api.threadScheduler().runningTask())
+        task->undos["page " + id] = undo;
+    else
+        api.engine().addUndo(undo);
+}
+
 LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto options = arguments.options(0);
@@ -83,6 +95,7 @@ LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto window = std::make_shared<OpenWebView>(id);
     const auto handle = openWebViews().add({ api.number(), id, api.queue() }, window);
     api.addRunEnding([id] { WebPages::shared().leaveToUser(id); }, window);
+    letUserCloseAfterFailure(api, id);
     followUntilClosed(api, id, PluginCallback(options, "onClose", logTag));
     return handle;
 }
@@ -101,6 +114,7 @@ LuaResult eval(LuaPluginAPI& api, const LuaArguments& arguments)
     // A script without end would hold the plugin's queue for ever.
     const auto isRunOver = std::make_shared<std::atomic<bool>>(false);
     api.addRunEnding([isRunOver] { *isRunOver = true; });
+    letUserCloseAfterFailure(api, id);
     return WebPages::shared().evaluate(ownWebView(api, id), script,
         [&api, isRunOver] { return api.engine().stopsWork() || *isRunOver; });
 }

@@ -22,6 +22,7 @@ inline const QString show = QStringLiteral("show");
 inline const QString evaluate = QStringLiteral("evaluate");
 inline const QString close = QStringLiteral("close");
 inline const QString leave = QStringLiteral("leave");
+inline const QString letUserClose = QStringLiteral("letUserClose");
 
 // From them.
 inline const QString opened = QStringLiteral("opened");

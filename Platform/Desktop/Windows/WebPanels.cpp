@@ -212,6 +212,7 @@ public:
         m_program->evaluate(m_number, script, std::move(done));
     }
     void leaveToUser() override { m_program->send(WebPanelMessage::leave, m_number); }
+    void letUserClose() override { m_program->send(WebPanelMessage::letUserClose, m_number); }
 
 private:
     const std::shared_ptr<Program> m_program;

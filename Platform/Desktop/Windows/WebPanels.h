@@ -50,6 +50,8 @@ public:
         virtual void evaluate(const QString& script, Done done) = 0;
         /// Closes it, or leaves that to its user when they have used it.
         virtual void leaveToUser() = 0;
+        /// Leaves it open, with a button that closes it.
+        virtual void letUserClose() = 0;
     };
 
     /// Throws when there is no program for it.
