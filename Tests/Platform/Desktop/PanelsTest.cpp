@@ -614,7 +614,7 @@ private Q_SLOTS:
             return openWindow<QFileDialog>();
         };
         auto* panel = open();
-        const auto size = panel->size() + QSize(30, 20);
+        const auto size = panel->size() - QSize(30, 20);
         panel->resize(size);
         auto* name = panel->findChild<QLineEdit*>();
         name->setText(m_folder.filePath("notes.txt"));
