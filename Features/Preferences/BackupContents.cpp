@@ -85,10 +85,10 @@ QString BackupContents::placeOf(const QString& folder)
 QStringList BackupContents::partsOf(const QString& folder)
 {
     QStringList parts { folder };
+    if (!folder.endsWith("/Resources"))
+        return parts;
     for (const auto* name : { "templates", "icons", "sounds" }) {
         const auto part = folder + '/' + name;
-        if (!folder.endsWith("/Resources"))
-            continue;
         if (Files::isLink(part))
             parts.append(part);
         for (const auto& file : QDir(part).entryInfoList(QDir::Files | QDir::Hidden)) {
