@@ -1,5 +1,6 @@
 #include "Core/Actions/ScriptExecutionService.h"
 
+#include "Core/Actions/HelperCall.h"
 #include "Core/Data/ShellEnvironment.h"
 #include "Core/Data/StoredTexts.h"
 #include "Core/IPC/XPCConnectionManager.h"
@@ -16,8 +17,11 @@
 
 #include <atomic>
 #include <csignal>
+#include <functional>
 
 namespace {
+
+constexpr int notStarted = -1;
 
 /// The inherited environment with these values written over it.
 ScriptExecutionService::Environment childEnvironment(
@@ -184,10 +188,19 @@ std::shared_ptr<ScriptRun> XPCScriptExecutor::execute(const QString& launchPath,
         Log::error("[XPCScriptExecutor] Helper unreachable: ", error);
         report(-1, errorText(error));
     };
-    const auto reply = [report](qint64 status, const std::optional<QString>& output,
+    const auto reply = [=](const std::shared_ptr<RootHelperProtocol>& helper, qint64 status,
+                           const std::optional<QString>& output,
                            const std::optional<QString>& errors) {
         Log::info("[XPCScriptExecutor] Helper execution completed: status=", status);
-        report(status, helperOutput(output, errors));
+        const auto text = helperOutput(output, errors);
+        if (status != notStarted || !workingDirectory)
+            return report(status, text);
+        // Some shares let only the user in who has connected them.
+        helper->listDirectoryAtPath(*workingDirectory, [=](const Outcome<QStringList>& names) {
+            const auto reason
+                = names ? std::nullopt : std::optional(errorText(failureOfHelper(names.error())));
+            report(status, helperOutput(text, reason));
+        });
     };
     const auto script = std::make_shared<RootScript>();
     XPCConnectionManager::shared().getHelperProxy(
@@ -203,7 +216,7 @@ std::shared_ptr<ScriptRun> XPCScriptExecutor::execute(const QString& launchPath,
             } else {
                 proxy.value()->launchTaskWithTaskId(script->taskId, launchPath, workingDirectory,
                     arguments, ShellEnvironment::forRoot(ShellEnvironment::buildEnvironment()),
-                    true, reply);
+                    true, std::bind_front(reply, proxy.value()));
             }
         });
     return script;

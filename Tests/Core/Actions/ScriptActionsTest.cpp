@@ -445,6 +445,21 @@ private Q_SLOTS:
         QCOMPARE(actions.alerts.asked().size(), alerts);
     }
 
+    void rootScriptsNameTheFolderThatTheyCannotEnter()
+    {
+        ActionRunner actions;
+        ScriptedHelper helper;
+        const auto folder = actions.path(".").chopped(2);
+        helper.prepare = [&] { Files::remove(folder); };
+        auto item = script("true");
+        item.execPrivilege = ExecPrivilege::root;
+        actions.alerts.answerNext("好");
+        const auto outcome = actions.run(item);
+        QVERIFY(!outcome);
+        const auto output = errorAs<MenuActionError>(outcome.error())->output.value_or(QString());
+        QVERIFY2(output.contains(QFileInfo(folder).fileName()), qPrintable(output));
+    }
+
     void programsOfRootStayOutOfTheUsersSession()
     {
         const auto environment = ShellEnvironment::forRoot(
