@@ -6,6 +6,7 @@
 #include <clocale>
 #include <luajit-2.1/lua.hpp>
 #include <pthread.h>
+#include <QRandomGenerator>
 #include <utility>
 
 namespace {
@@ -61,6 +62,16 @@ void readNumbersWithPoints()
     uselocale(numbers);
 }
 
+/// LuaJIT begins with the same ones each time, so a draw would end alike after every start.
+void seedRandomNumbers(lua_State* state)
+{
+    lua_getglobal(state, "math");
+    lua_getfield(state, -1, "randomseed");
+    lua_pushnumber(state, QRandomGenerator::system()->generateDouble());
+    lua_call(state, 1, 0);
+    lua_pop(state, 1);
+}
+
 }
 
 void luaSwitchCompilerOff(lua_State* state)
@@ -75,6 +86,7 @@ int luaOpenLibraries(lua_State* state)
     // `io.popen` starts programs, and one of them may end before it has read all.
     surviveBrokenPipes();
     readNumbersWithPoints();
+    seedRandomNumbers(state);
     luaSwitchCompilerOff(state);
     limitNestedCoroutines(state);
     // Each of them would let a loop run without a limit.

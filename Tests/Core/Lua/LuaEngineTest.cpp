@@ -211,6 +211,12 @@ private Q_SLOTS:
             "[2.75,3]");
     }
 
+    void randomNumbersDiffer()
+    {
+        const QString draw = "return math.random()";
+        QVERIFY(m_sandbox->result(draw) != PluginSandbox().result(draw));
+    }
+
     void valuesHaveALimit()
     {
         const auto usual = std::exchange(mostLuaEntries, 1000);
