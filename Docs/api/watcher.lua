@@ -18,7 +18,7 @@ app.watcher = {}
 ---@param path string a link tells of the file or folder that it leads to
 ---@param callback fun(event: app.watcher.Event)
 ---@return app.watcher.Watcher? watcher
----@return Failure? failure also when there is too much in the folder for the system, and beyond 50 watchers of one plugin
+---@return Failure? failure also when the folder can't be read, or there is too much in it for the system, and beyond 50 watchers of one plugin
 function app.watcher.watch(path, callback) end
 
 ---@return true isDone

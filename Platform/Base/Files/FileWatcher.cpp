@@ -138,9 +138,13 @@ public:
         try {
             // An item that is replaced or made anew is seen in the folder around it.
             const auto parent = subscription->path.section('/', 0, -2);
-            addFolder(parent.isEmpty() ? "/" : parent);
-            if (Files::isFolder(subscription->path))
+            bool isHeard = addFolder(parent.isEmpty() ? "/" : parent);
+            if (Files::isFolder(subscription->path)) {
                 addTree(subscription->path, nullptr, Limit::Strict);
+                isHeard = m_numbers.contains(subscription->path);
+            }
+            if (!isHeard)
+                throw SystemError(EACCES);
         } catch (...) {
             remove(subscription);
             throw;

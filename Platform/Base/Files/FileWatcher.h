@@ -26,7 +26,7 @@ public:
     using Handler = std::function<void(const QString& path, const Changes& changes)>;
 
     /// The first event after a quiet spell comes at once, later ones are gathered for half a
-    /// second. Throws when the system can't watch that much.
+    /// second. Throws when the system can't watch that much, or the user may not read it.
     virtual Disposable watch(const QString& path, Handler handler) = 0;
 
     static FileWatcher& real();

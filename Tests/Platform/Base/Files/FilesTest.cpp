@@ -6,6 +6,7 @@
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/FileReplacement.h"
+#include "Platform/Base/Files/FileWatcher.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/HiddenItem.h"
@@ -15,6 +16,7 @@
 #include "Platform/Base/Files/TargetDisk.h"
 #include "Platform/Base/Files/Trash.h"
 #include "Platform/Base/Files/VisibleItems.h"
+#include "Platform/Base/SystemError.h"
 #include "Tests/Support/HaltedProcess.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedVolumes.h"
@@ -1228,6 +1230,14 @@ private Q_SLOTS:
         QCOMPARE(removing, 513);
         QCOMPARE(searching, 257);
         QCOMPARE(lacking, file);
+    }
+
+    void whatNobodyMayReadIsNotWatched()
+    {
+        const OrdinaryRights rights;
+        for (const auto* path : { "/root", "/root/file" })
+            QVERIFY_THROWS_EXCEPTION(
+                SystemError, FileWatcher::real().watch(path, [](const auto&, const auto&) {}));
     }
 
     void temporaryFolderIsPrivate()
