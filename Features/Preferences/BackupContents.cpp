@@ -99,12 +99,24 @@ QStringList BackupContents::partsOf(const QString& folder)
     return parts;
 }
 
-void BackupContents::copyItem(const QString& source, const QString& destination)
+void BackupContents::copyItem(
+    const QString& source, const QString& destination, const QStringList& replacedLinks)
 {
+    const auto copy = [&] {
+        const auto place = placeOf(source);
+        if (replacedLinks.isEmpty())
+            return Files::copy(place, destination);
+        for (const auto& error : Files::copyWhatIsPossible(place, destination, {})) {
+            if (replacedLinks.contains(source + error.path.mid(place.size())))
+                continue;
+            PluginFolder::remove(destination);
+            throw error;
+        }
+    };
     constexpr int mostAttempts = 3;
     for (int attempt = 1;; ++attempt) {
         try {
-            return Files::copy(placeOf(source), destination);
+            return copy();
         } catch (const FileError& error) {
             if (error.code() != FileError::NoSuchFileForReading || attempt == mostAttempts
                 || !Files::exists(source))
@@ -115,12 +127,13 @@ void BackupContents::copyItem(const QString& source, const QString& destination)
 
 void BackupContents::copyWithParts(const QString& folder, const QString& copy)
 {
-    copyItem(folder, copy);
-    for (const auto& part : partsOf(folder).mid(1)) {
+    const auto links = partsOf(folder).mid(1);
+    copyItem(folder, copy, links);
+    for (const auto& part : links) {
         const auto place = copy + part.mid(folder.size());
         if (Files::isTaken(place))
             Files::remove(place);
-        copyItem(part, place);
+        copyItem(part, place, links);
     }
 }
 

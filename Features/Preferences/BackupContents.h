@@ -21,8 +21,9 @@ public:
     /// alone, and one of them may be a document that lies elsewhere.
     static QStringList partsOf(const QString& folder);
     /// Copies such an item to a backup or from one. Others go on writing in it: a copy that misses
-    /// a file begins anew.
-    static void copyItem(const QString& source, const QString& destination);
+    /// a file begins anew. Links that something else replaces may be missing: sticks hold none.
+    static void copyItem(
+        const QString& source, const QString& destination, const QStringList& replacedLinks = {});
     /// The same with what lies behind the links of its parts, for other computers.
     static void copyWithParts(const QString& folder, const QString& copy);
     /// How much room a backup of this computer would take.

@@ -71,6 +71,7 @@ struct Disk {
     std::atomic<int> looksUntilFailure = never;
     /// Otherwise it makes a program of each file.
     std::atomic<bool> knowsPermissions = true;
+    std::atomic<bool> holdsLinks = true;
     /// What is called "foreign" belongs to another user, and can't be removed.
     std::atomic<bool> hasForeignItems = false;
     /// Nor can the folders be read whose paths end so.
@@ -173,6 +174,11 @@ int statvfs(const char* path, struct statvfs* space) noexcept
     space->f_blocks = real.f_blocks;
     space->f_bavail = disk.room == Disk::real ? real.f_bavail : disk.room.load();
     return 0;
+}
+int symlinkat(const char* target, int folder, const char* path) noexcept
+{
+    errno = EPERM;
+    return disk.holdsLinks ? int(syscall(SYS_symlinkat, target, folder, path)) : -1;
 }
 DIR* fdopendir(int folder)
 {
@@ -1339,7 +1345,9 @@ return Tool
         const auto linked = AppPaths::templatesDirectory() + "/Letter.txt";
         Files::replaceContents(letter, "old");
         Files::makeLink(linked, link);
+        disk.holdsLinks = false;
         QCOMPARE(backup(), "");
+        disk.holdsLinks = true;
         QVERIFY(!m_storage.hasChanges());
         Files::replaceContents(letter, "new");
         QVERIFY(m_storage.hasChanges());
