@@ -48,6 +48,14 @@ private Q_SLOTS:
         QCOMPARE(m_alerts.lastMessage(), "字符数: 20");
         QVERIFY(m_notifications.posted().isEmpty());
 
+        // One on a damaged disk.
+        const auto unreadable = m_files.filePath("unreadable.txt");
+        Files::makeLink(unreadable, "/proc/self/mem");
+        whenOpen("统计字数", [](QDialog& form) { press(form, "确定"); });
+        m_alerts.answerNext("确定");
+        QVERIFY_THROWS_EXCEPTION(AppError, count({ unreadable, file("whole.txt", "你好") }));
+        QCOMPARE(m_alerts.lastMessage(), "字符数: 2");
+
         // From Windows, with its mark and in its own encoding.
         whenOpen("统计字数", [](QDialog& form) { press(form, "确定"); });
         m_alerts.answerNext("确定");

@@ -44,8 +44,10 @@ end
 local function read(path)
     local file, problem = io.open(path, "rb")
     if not file then return nil, problem end
-    local content = file:read("*a")
+    local content, failure = file:read("*a")
     file:close()
+    -- Its disk may be damaged.
+    if not content then return nil, path .. ": " .. failure end
     -- Windows begins texts with a mark that nobody sees.
     return content:find("^\239\187\191") and content:sub(4) or content
 end
