@@ -8,7 +8,6 @@ bool isLeftToItsComputer(const QString& path)
     const auto name = path.section('/', -1);
     return name.startsWith(".~lock.") || name.startsWith("~$") || name.endsWith('~')
         || name.endsWith(".swp") || name.endsWith(".kate-swp") || name.endsWith(".tmp")
-        || name.startsWith("._")
-        || name.startsWith(".#") || (name.startsWith('#') && name.endsWith('#'))
-        || notes.contains(name);
+        || name.startsWith("._") || name.startsWith(".#")
+        || (name.startsWith('#') && name.endsWith('#')) || notes.contains(name);
 }
