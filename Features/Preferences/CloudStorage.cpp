@@ -426,7 +426,11 @@ void CloudStorage::makeBackup(
         const auto replaced = backups.replace(old, backup.identity);
         waitForDisk(folder);
         transfer.requireWaiter();
-        last.own.removeIf([&](const QString& identity) { return replaced.contains(identity); });
+        const auto isReplaced = [&](const QString& other) { return replaced.contains(other); };
+        last.own.removeIf(isReplaced);
+        last.seen.removeIf(isReplaced);
+        last.seen.append(backup.identity);
+        last.seen.removeDuplicates();
         const LastBackup made { .identity = backup.identity,
             .configuration = configuration,
             .computer = backup.record.computer,
@@ -434,7 +438,7 @@ void CloudStorage::makeBackup(
             .own = last.own,
             .restored = last.restored,
             .restoredAt = last.restoredAt,
-            .seen = { backup.identity } };
+            .seen = last.seen };
         made.store();
     }
 

@@ -29,7 +29,7 @@ struct LastBackup {
     /// had replaced. With plugins' data left out, since they write in it when they are loaded.
     QString restored;
     QDateTime restoredAt;
-    /// The backups that were in the folder then.
+    /// The backups that were in the folder then, and the one that this computer has made since.
     QStringList seen;
 
     /// Notes the digest of what a restore has just put in place, beside these backups.

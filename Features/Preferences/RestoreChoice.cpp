@@ -64,8 +64,13 @@ RestoreChoice RestoreChoice::present()
         = std::ranges::find(items.begin(), shown, LastBackup::stored().part, &Item::identity);
     if (begun != shown)
         items.move(begun - items.begin(), 0);
-    // Otherwise the newest backup stays first, also when this computer has it.
-    if (!backups.isEmpty() && !replaced.isEmpty() && storage.isRestoreRegretted(backups.first())) {
+    // Otherwise the newest backup stays first, also when this computer has it. Nobody waits for
+    // one that this computer has made itself since the restore.
+    const auto own = LastBackup::stored().own;
+    const auto newest = std::ranges::find_if(
+        backups, [&](const auto& backup) { return !own.contains(backup.identity); });
+    if (!backups.isEmpty() && !replaced.isEmpty()
+        && storage.isRestoreRegretted(newest == backups.end() ? backups.first() : *newest)) {
         const auto regretted = std::ranges::find(items, replaced.first().identity, &Item::identity);
         items.move(regretted - items.begin(), 0);
     }

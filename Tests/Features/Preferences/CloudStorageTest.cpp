@@ -1044,6 +1044,9 @@ return Tool
         QCOMPARE(restore(), "");
         QCOMPARE(marks(), all("mine"));
         QCOMPARE(proposed(), replaced());
+        // The automatic backup follows a restore.
+        QCOMPARE(backup(), "");
+        QCOMPARE(proposed(), replaced());
         Files::move(aside, late);
         QCOMPARE(proposed(), theirs);
     }
