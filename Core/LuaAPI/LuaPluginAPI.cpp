@@ -166,6 +166,14 @@ void LuaPluginAPI::addRunEnding(std::function<void()> ending, const std::weak_pt
     m_opened.push_back(opened);
 }
 
+void LuaPluginAPI::addUndo(const QString& name, const std::function<void()>& undo)
+{
+    if (const auto task = threadScheduler().runningTask())
+        task->undos[name] = undo;
+    else
+        m_engine->addUndo(undo);
+}
+
 void LuaPluginAPI::runCleanupHandlers()
 {
     if (!m_queue->isCurrent()) {

@@ -109,6 +109,9 @@ public:
     /// any thread. What timers and the like open stays, and so does all that was there before.
     /// `opened` lives until it ends by itself.
     void addRunEnding(std::function<void()> ending, const std::weak_ptr<void>& opened = {});
+    /// Should the code fail that runs now on the plugin's queue, be it a callback or a task of
+    /// `app.thread`. The name stands for what it undoes.
+    void addUndo(const QString& name, const std::function<void()>& undo);
 
     /// May the running function be used? The failure to answer with when not. Asks the user for a
     /// permission that needs it; the queue waits meanwhile.

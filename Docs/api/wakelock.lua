@@ -27,7 +27,7 @@ function app.wakelock.releaseAll() end
 ---@return { id: string, type: string, reason: string, createdAt: string }[] locks those of the plugin; times are such as `"2026-12-24T18:00:00Z"`
 function app.wakelock.list() end
 
----It ends with `release`, when the menu function that has taken it fails, or when the plugin is unloaded.
+---It ends with `release`, when the function or the task of `app.thread` that has taken it fails, or when the plugin is unloaded.
 ---@class app.wakelock.Lock
 local Wakelock = {}
 

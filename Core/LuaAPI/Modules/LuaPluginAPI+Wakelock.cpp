@@ -64,7 +64,9 @@ LuaResult preventSleep(LuaPluginAPI& api, const LuaArguments& arguments)
         new Wakelock { block, type, reason, QDateTime::currentDateTimeUtc() });
     auto handle = wakelocks().add(address, wakelock);
     Log::debug("[LuaPluginAPI+Wakelock] Created assertion ", address.id, " type=", type);
-    api.addRunEnding([address] { wakelocks().stop(address.plugin, address.id); }, wakelock);
+    const auto end = [address] { wakelocks().stop(address.plugin, address.id); };
+    api.addRunEnding(end, wakelock);
+    api.addUndo("wakelock " + address.id, end);
     releaseAfter(address, options.number("duration").value_or(0));
     return handle;
 }

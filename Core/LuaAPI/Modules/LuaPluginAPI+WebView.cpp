@@ -2,7 +2,6 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PluginCallback.h"
-#include "Core/LuaAPI/ThreadScheduler.h"
 #include "Core/UI/WebPages.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -77,11 +76,7 @@ void followUntilClosed(LuaPluginAPI& api, const QString& id, const PluginCallbac
 /// its plugin closes could stay for good.
 void letUserCloseAfterFailure(LuaPluginAPI& api, const QString& id)
 {
-    const auto undo = [id] { WebPages::shared().letUserClose(id); };
-    if (const auto task = api.threadScheduler().runningTask())
-        task->undos["page " + id] = undo;
-    else
-        api.engine().addUndo(undo);
+    api.addUndo("page " + id, [id] { WebPages::shared().letUserClose(id); });
 }
 
 LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)

@@ -73,6 +73,12 @@ private Q_SLOTS:
         QCOMPARE(session.prevented, sleep);
         m_sandbox->run("lock:release()");
         QTRY_COMPARE(session.prevented, 0U);
+
+        // Nobody releases that of a task which has failed after a while.
+        m_sandbox->run("app.thread.create(function()"
+                       " app.wakelock.preventSleep() app.thread.sleep(500) error('Disk full') end)");
+        QTRY_COMPARE(session.prevented, sleep);
+        QTRY_COMPARE(session.prevented, 0U);
     }
 
     /// The time in the user's zone is read from one.
