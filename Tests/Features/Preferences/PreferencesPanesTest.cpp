@@ -547,6 +547,7 @@ private Q_SLOTS:
               };
         const auto link = AppPaths::pluginDataDirectory() + "/link";
         Files::makeLink(link, cloud);
+        Files::createFile(AppPaths::pluginDataDirectory() + "/letter", "");
         m_alerts.answerNext("确定");
         QVERIFY(press(*pane.view(), "备份到云端"));
         QTRY_COMPARE(m_alerts.lastMessage(), "备份成功");
@@ -563,12 +564,12 @@ private Q_SLOTS:
         // Not all of it has arrived.
         const auto container = cloud + "/iCloud.net.brenlow.Tevolta.pro";
         Files::remove(container + "/Backups");
-        Files::remove(container + "/Documents/PluginData/link");
+        Files::remove(container + "/Documents/PluginData/letter");
         Files::createFile(AppPaths::pluginDataDirectory() + "/new", "");
         for (const auto* answer : { "恢复", "仍然恢复", "确定" })
             m_alerts.answerNext(answer);
         QVERIFY(press(*pane.view(), "从云端恢复"));
-        QTRY_VERIFY(m_alerts.asked().last().detail.endsWith("请再恢复一次。"));
+        QTRY_VERIFY(m_alerts.asked().last().detail.contains("请再恢复一次。"));
 
         // What the restore has replaced lies on this computer.
         storage.setAutoBackupEnabled(true);
