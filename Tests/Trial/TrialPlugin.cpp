@@ -30,10 +30,12 @@
 #include <algorithm>
 #include <cstdio>
 #include <QApplication>
+#include <QClipboard>
 #include <QCommandLineParser>
 #include <QDir>
 #include <QRegularExpression>
 #include <QTemporaryDir>
+#include <QTimer>
 
 using namespace std::chrono_literals;
 
@@ -239,6 +241,17 @@ int remove(const QString& pluginId)
     return 0;
 }
 
+/// The desktop keeps what a program has copied at its end, but only comes after all the programs
+/// that look at it at once.
+void serveClipboard()
+{
+    if (!QGuiApplication::clipboard()->ownsClipboard())
+        return;
+    QEventLoop events;
+    QTimer::singleShot(500, &events, &QEventLoop::quit);
+    events.exec();
+}
+
 /// Runs a handler on these files, in a host of its own. This folder counts as the one that is
 /// shown.
 int run(QStringList words, bool refuses)
@@ -260,6 +273,7 @@ int run(QStringList words, bool refuses)
                 pluginId, menuId, QDir::currentPath(), files, "user");
         });
         puts(qUtf8Printable(readableJson(result)));
+        serveClipboard();
     } catch (const PluginLoadError& error) {
         throw PluginManager::makeError(error.explanation());
     }
@@ -269,8 +283,8 @@ int run(QStringList words, bool refuses)
 int runCommand(int argumentCount, char** arguments)
 {
     std::optional<XwaylandPreference> platform(std::in_place);
-    // Never destroyed: an installed plugin may still be at work here while the program ends.
-    new QApplication(argumentCount, arguments);
+    // Its end hands over the clipboard.
+    const QApplication application(argumentCount, arguments);
     platform.reset();
     readNamesAsUtf8();
     Appearance::shared().install();
