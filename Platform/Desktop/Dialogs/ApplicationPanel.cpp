@@ -6,6 +6,7 @@
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/WindowPlaces.h"
 #include "Platform/Images/ApplicationIcon.h"
 
 #include <algorithm>
@@ -80,6 +81,7 @@ public:
         setWindowTitle(PlainText::windowTitle(panel.title));
         setMinimumSize(320, 300);
         resize(420, 480);
+        WindowPlaces::keepSize(*this, "applications");
         m_search->setPlaceholderText(localized("搜索应用…"));
         m_search->setClearButtonEnabled(true);
         m_search->addAction(

@@ -12,6 +12,7 @@
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/WindowPlaces.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -74,9 +75,8 @@ QString& lastFolder()
     return folder;
 }
 
-/// How the user has left the last panel.
+/// Within the panel, as the user has left the last one.
 struct Arrangement {
-    QSize size { 760, 480 };
     QList<int> panes { 150, 590 };
     int nameWidth = 310;
     int sizeWidth = 90;
@@ -288,7 +288,7 @@ protected:
         }
         // Before it has been shown, nothing in it has its place.
         if (isVisible())
-            lastArrangement() = { size(), findChild<QSplitter*>()->sizes(),
+            lastArrangement() = { findChild<QSplitter*>()->sizes(),
                 columns().sectionSize(NameColumn), columns().sectionSize(SizeColumn) };
         QFileDialog::done(result);
     }
@@ -500,7 +500,8 @@ private:
     void arrange()
     {
         const auto& last = lastArrangement();
-        resize(last.size);
+        resize(760, 480);
+        WindowPlaces::keepSize(*this, "files");
         findChild<QSplitter*>()->setSizes(last.panes);
         columns().hideSection(TypeColumn);
         columns().resizeSection(NameColumn, last.nameWidth);

@@ -42,6 +42,15 @@ void WindowPlaces::center(QWidget& window)
     moveToCenter(window);
 }
 
+void WindowPlaces::keepSize(QDialog& dialog, const QString& kind)
+{
+    static QHash<QString, QSize> sizes;
+    if (const auto last = sizes.constFind(kind); last != sizes.cend())
+        dialog.resize(*last);
+    QObject::connect(
+        &dialog, &QDialog::finished, &dialog, [&dialog, kind] { sizes[kind] = dialog.size(); });
+}
+
 void WindowPlaces::fitOntoScreen(QWidget& window)
 {
     const auto fitting = window.size().boundedTo(roomOn(*window.screen()));

@@ -15,6 +15,8 @@ QSize roomOn(const QScreen& screen);
 
 /// Into the middle of the screen in use, unless the window has been moved already.
 void center(QWidget& window);
+/// As large as the user has left the last one of its kind.
+void keepSize(QDialog& dialog, const QString& kind);
 /// Makes it smaller when its buttons would lie below the edge of a small screen.
 void fitOntoScreen(QWidget& window);
 /// Back into sight when it was on a screen that has been unplugged.

@@ -877,6 +877,15 @@ private Q_SLOTS:
         delete owner;
     }
 
+    void iconPickerOpensAsLargeAsTheLastOne()
+    {
+        const QSize size(450, 400);
+        IconGridPicker last("Icons", {}, {}, nullptr);
+        last.resize(size);
+        last.reject();
+        QCOMPARE(IconGridPicker("Icons", {}, {}, nullptr).size(), size);
+    }
+
     /// Whatever the width, a section begins a line.
     void sectionsBeginALine()
     {

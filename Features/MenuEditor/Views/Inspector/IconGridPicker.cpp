@@ -8,6 +8,7 @@
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/WindowPlaces.h"
 #include "Platform/Images/Pictures.h"
 
 #include <QHBoxLayout>
@@ -55,6 +56,7 @@ IconGridPicker::IconGridPicker(const QString& title, const QList<IconPickerCateg
     setWindowTitle(PlainText::windowTitle(title));
     setMinimumSize(420, 300);
     resize(520, 600);
+    WindowPlaces::keepSize(*this, "icons");
     sendArrowKeys(*m_searchField, *m_grid);
     m_grid->setAccessibleName(title);
     m_acceptButton->setDefault(true);
