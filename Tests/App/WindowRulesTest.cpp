@@ -439,6 +439,31 @@ private Q_SLOTS:
         QTRY_VERIFY(scrollBar->isVisible());
     }
 
+    void theSettingsScrollInNoOther()
+    {
+        PreferencesWindowController settings;
+        auto& window = settings.window();
+        window.show();
+        const auto* pane = qobject_cast<const QScrollArea*>(
+            window.findChild<QStackedWidget*>()->currentWidget());
+        // Beside a scroll bar it takes one more line.
+        for (auto* label : pane->findChildren<Label*>()) {
+            QString line;
+            while (label->fontMetrics().horizontalAdvance(line + u'字') <= label->width())
+                line += u'字';
+            if (label->wordWrap())
+                label->setText(line);
+        }
+        QCoreApplication::processEvents();
+        const auto height = window.height();
+        settings.showAboutPane();
+        QTRY_VERIFY(window.height() < height);
+        settings.showGeneralPane();
+        QTRY_COMPARE(window.height(), height);
+        QTRY_COMPARE(pane->verticalScrollBarPolicy(), Qt::ScrollBarAsNeeded);
+        QVERIFY(!pane->verticalScrollBar()->isVisible());
+    }
+
     /// People press Return in a window that they have just opened.
     void noSettingHasTheKeysUnasked()
     {

@@ -9,6 +9,7 @@
 #include "Features/Preferences/Controllers/PreferencesGeneralViewController.h"
 #include "Features/Preferences/Controllers/PreferencesPermissionsViewController.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 
@@ -86,9 +87,15 @@ bool PreferencesViewController::eventFilter(QObject* watched, QEvent* event)
         && watched == currentPane().view() && currentPane().height() != m_paneHeight)
         fitWindow();
     // The window has grown. When the desktop's texts become larger, it may have to be lower again.
+    // Until the scroll area has heard of its size, it would show the bar that the old one needed.
     auto* scrollArea = qobject_cast<QScrollArea*>(watched);
-    if (scrollArea && event->type() == QEvent::Resize && scrollArea->height() >= m_paneHeight)
-        scrollArea->setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
+    if (scrollArea && event->type() == QEvent::Resize && scrollArea->height() >= m_paneHeight) {
+        MainQueue::post(this, [this, scrollArea, height = m_paneHeight] {
+            // Else the window grows on, for another pane.
+            if (m_paneHeight == height)
+                scrollArea->setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
+        });
+    }
     return ViewController::eventFilter(watched, event);
 }
 
