@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/ExclusiveRename.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/TreeRemoval.h"
 #include "Platform/Base/Files/WritableFolders.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
@@ -13,14 +14,11 @@
 #include <climits>
 #include <cstring>
 #include <fcntl.h>
-#include <filesystem>
 #include <mutex>
 #include <QDir>
 #include <QRandomGenerator>
 #include <sys/stat.h>
 #include <unistd.h>
-
-namespace fs = std::filesystem;
 
 namespace {
 
@@ -68,16 +66,16 @@ int lookupError(const QByteArray& path)
 
 bool isMissing(const QByteArray& path) { return lookupError(path) == ENOENT; }
 
-std::error_code removeAll(const fs::path& item)
+/// Answers the error of the system, or 0.
+int removeAll(const QByteArray& item)
 {
-    std::error_code error;
-    fs::remove_all(item, error);
-    if (error != std::errc::permission_denied)
-        return error;
+    int error = TreeRemoval::remove(AT_FDCWD, item);
     // Folders that were complete may forbid to take something out of them.
-    makeFoldersWritable(item);
-    fs::remove_all(item, error);
-    return error;
+    if (error == EACCES) {
+        makeFoldersWritable(item.constData());
+        error = TreeRemoval::remove(AT_FDCWD, item);
+    }
+    return error == ENOENT ? 0 : error;
 }
 
 /// The note stays while the item can't be removed, or its disk isn't there.
@@ -89,7 +87,7 @@ void removeNoted(const QByteArray& note)
         return;
     if (!isMissing(item)) {
         Log::warning("[Files] Removing what a killed process has left: ", pathText(item));
-        removeAll(item.constData());
+        removeAll(item);
     }
     if (isMissing(item))
         unlink(note.constData());
@@ -146,11 +144,11 @@ bool HiddenItem::take(const QByteArray& name)
 
 bool HiddenItem::remove() const
 {
-    const auto error = removeAll((throughFolder(folder()) + '/' + m_item).constData());
+    const int error = removeAll(throughFolder(folder()) + '/' + m_item);
     // On a network disk it may hold what is still open. Then the next start removes it.
     removeEmptyFolder();
-    errno = error.value();
-    return !error;
+    errno = error;
+    return error == 0;
 }
 
 bool HiddenItem::show(const QString& path) const

@@ -15,15 +15,34 @@ namespace {
 
 using Access = FileError::Access;
 
-/// Answers the error of the system, or 0. No step leads through a link, whatever somebody swaps
-/// meanwhile.
-int remove(int folder, const QByteArray& name, const TreeRemoval::Step& step)
+/// Before anything of it goes: whoever is asked for more rights may say no.
+void refuseHalfRemoval(const QString& path, const TreeRemoval::Step& step)
+{
+    try {
+        TreeRemoval::requireRights(path, step);
+    } catch (const FileError& error) {
+        const int reason = error.systemError;
+        // Of the rest the removal itself knows what it means. Others may be deleting, too.
+        if (reason == EACCES || reason == EPERM || reason == ECANCELED)
+            throw;
+    }
+}
+
+}
+
+int TreeRemoval::remove(int folder, const QByteArray& name, const Step& step)
 {
     if (!step())
         return ECANCELED;
     if (unlinkat(folder, name.constData(), 0) == 0)
         return 0;
     if (errno != EISDIR)
+        return errno;
+    // Servers that the file manager has opened show in place of a link the folder behind it. Only
+    // the link goes then, while a folder of its own has to be empty.
+    if (unlinkat(folder, name.constData(), AT_REMOVEDIR) == 0)
+        return 0;
+    if (errno == EACCES || errno == EPERM || errno == EROFS || errno == EBUSY)
         return errno;
     try {
         constexpr int flags = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
@@ -41,21 +60,6 @@ int remove(int folder, const QByteArray& name, const TreeRemoval::Step& step)
         return 0;
     // Somebody has just put something in.
     return errno == ENOTEMPTY || errno == EEXIST ? ESTALE : errno;
-}
-
-/// Before anything of it goes: whoever is asked for more rights may say no.
-void refuseHalfRemoval(const QString& path, const TreeRemoval::Step& step)
-{
-    try {
-        TreeRemoval::requireRights(path, step);
-    } catch (const FileError& error) {
-        const int reason = error.systemError;
-        // Of the rest the removal itself knows what it means. Others may be deleting, too.
-        if (reason == EACCES || reason == EPERM || reason == ECANCELED)
-            throw;
-    }
-}
-
 }
 
 void TreeRemoval::run(const QString& path, const Step& step)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <QByteArray>
 #include <QString>
 
 /// Deletes an item with all it holds; of a link only the link. Failures are thrown as FileError.
@@ -12,6 +13,10 @@ using Step = std::function<bool()>;
 /// Nothing of it goes when this user may not delete all.
 void run(
     const QString& path, const Step& step = [] { return true; });
+/// The same in an open folder, as far as the rights go. No step leads through a link, whatever
+/// somebody swaps meanwhile. Answers the error of the system, or 0.
+int remove(
+    int folder, const QByteArray& name, const Step& step = [] { return true; });
 /// Throws when the system won't let us take away the item or anything in it.
 void requireRights(
     const QString& path, const Step& step = [] { return true; });

@@ -52,6 +52,18 @@ Q_DECLARE_METATYPE(Work)
 using Transfer = void (*)(const QString&, const QString&, const CopyStep&);
 Q_DECLARE_METATYPE(Transfer)
 
+/// As a server that the file manager has opened: there the folder "link" is this one, unless there
+/// is none.
+static QByteArray s_folderBehindLink;
+
+extern "C" int unlinkat(int folder, const char* path, int flags) noexcept
+{
+    if (!s_folderBehindLink.isEmpty() && flags == AT_REMOVEDIR && QByteArrayView(path) == "link")
+        return int(
+            syscall(SYS_renameat2, folder, path, AT_FDCWD, s_folderBehindLink.constData(), 0));
+    return int(syscall(SYS_unlinkat, folder, path, flags));
+}
+
 /// Nothing is refused to root, so that a test for refusals gives its rights up meanwhile.
 class OrdinaryRights {
 public:
@@ -798,6 +810,28 @@ private Q_SLOTS:
         };
         for (const auto& attempt : attempts)
             QCOMPARE(errorWhenRefused(SYS_symlinkat, EPERM, attempt), EOPNOTSUPP);
+    }
+
+    /// What lies there isn't in the folder that is deleted, nor in a copy that was called off.
+    void serversMayShowTheFolderBehindALink()
+    {
+        const QTemporaryDir disk;
+        const auto elsewhere = disk.filePath("elsewhere");
+        const auto folder = disk.filePath("folder");
+        const auto copy = [&] {
+            int steps = 0;
+            Files::copy(folder, disk.filePath("copy"), [&](qint64) { return ++steps < 4; });
+        };
+        const QList<std::function<void()>> removals { copy, [&] { Files::remove(folder); } };
+        for (const auto& remove : removals) {
+            Files::makeFolder(folder + "/link");
+            Files::replaceContents(folder + "/link/photo", "photo");
+            s_folderBehindLink = pathBytes(elsewhere);
+            codeOf(remove);
+            s_folderBehindLink.clear();
+            QCOMPARE(Files::contents(elsewhere + "/photo"), "photo");
+            Files::remove(elsewhere);
+        }
     }
 
     /// To such a disk a new name that differs only in case is the item's own.
