@@ -2,8 +2,8 @@
 
 #include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/LinkMaking.h"
 #include "Platform/Base/Files/PathBytes.h"
-#include "Platform/Base/Files/UnheldError.h"
 
 #include <array>
 #include <cerrno>
@@ -137,12 +137,14 @@ void ExtractionFolder::addLink(const Item& item, const QByteArray& target)
 {
     const auto place = find(item.name, true);
     replace(place, item.name, [&](int folder, const char* name) {
-        if (symlinkat(target.constData(), folder, name) != 0)
-            fail(item.name, unheldError(errno));
-        if (m_restoresOwners)
-            fchownat(folder, name, item.owner, item.group, AT_SYMLINK_NOFOLLOW);
-        if (item.modified)
-            utimensat(folder, name, times(*item.modified).data(), AT_SYMLINK_NOFOLLOW);
+        const int error = makeLink(folder, name, target.constData(), [&] {
+            if (m_restoresOwners)
+                fchownat(folder, name, item.owner, item.group, AT_SYMLINK_NOFOLLOW);
+            if (item.modified)
+                utimensat(folder, name, times(*item.modified).data(), AT_SYMLINK_NOFOLLOW);
+        });
+        if (error != 0)
+            fail(item.name, error);
         return 0;
     });
 }

@@ -1,7 +1,7 @@
 #include "Platform/Base/Files/Files.h"
 
+#include "Platform/Base/Files/LinkMaking.h"
 #include "Platform/Base/Files/PathBytes.h"
-#include "Platform/Base/Files/UnheldError.h"
 
 #include <array>
 #include <cerrno>
@@ -30,8 +30,10 @@ void Files::makeLink(const QString& path, const QString& destination)
 {
     if (destination.contains(QChar::Null))
         throw FileError::fromSystem(FileError::Access::Writing, EINVAL, path);
-    if (::symlink(pathBytes(destination).constData(), pathBytes(path).constData()) != 0)
-        throw FileError::fromSystem(FileError::Access::Writing, unheldError(errno), path);
+    const int error
+        = ::makeLink(AT_FDCWD, pathBytes(path).constData(), pathBytes(destination).constData());
+    if (error != 0)
+        throw FileError::fromSystem(FileError::Access::Writing, error, path);
 }
 
 QString Files::linkDestination(const QString& path)

@@ -6,6 +6,7 @@
 #include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/FolderReader.h"
 #include "Platform/Base/Files/HiddenItem.h"
+#include "Platform/Base/Files/LinkMaking.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/UnheldError.h"
@@ -313,11 +314,14 @@ private:
             source.fail(Access::Reading);
         target.truncate(length);
         const auto* name = destination.name.constData();
-        checkHeld(destination, symlinkat(target.constData(), destination.folder, name));
-        const std::array times { info.st_atim, info.st_mtim };
-        utimensat(destination.folder, name, times.data(), AT_SYMLINK_NOFOLLOW);
-        if (m_owner == TreeCopy::Owner::Kept)
-            fchownat(destination.folder, name, info.st_uid, info.st_gid, AT_SYMLINK_NOFOLLOW);
+        const int error = makeLink(destination.folder, name, target.constData(), [&] {
+            const std::array times { info.st_atim, info.st_mtim };
+            utimensat(destination.folder, name, times.data(), AT_SYMLINK_NOFOLLOW);
+            if (m_owner == TreeCopy::Owner::Kept)
+                fchownat(destination.folder, name, info.st_uid, info.st_gid, AT_SYMLINK_NOFOLLOW);
+        });
+        if (error != 0)
+            destination.fail(Access::Writing, error);
     }
 
     void finish(int from, const Place& destination, int to, const struct stat& info,

@@ -52,8 +52,19 @@ Q_DECLARE_METATYPE(Work)
 using Transfer = void (*)(const QString&, const QString&, const CopyStep&);
 Q_DECLARE_METATYPE(Transfer)
 
-/// As a server that the file manager has opened: there the folder "link" is this one, unless there
-/// is none.
+/// As a server that the file manager has opened: a new link shows as the file behind it.
+static bool s_showsFilesBehindLinks = false;
+
+extern "C" int symlinkat(const char* target, int folder, const char* path) noexcept
+{
+    if (!s_showsFilesBehindLinks)
+        return int(syscall(SYS_symlinkat, target, folder, path));
+    close(openat(folder, path, O_WRONLY | O_CREAT | O_EXCL, 0600));
+    errno = EIO;
+    return -1;
+}
+
+/// There the folder "link" is this one, unless there is none.
 static QByteArray s_folderBehindLink;
 
 extern "C" int unlinkat(int folder, const char* path, int flags) noexcept
@@ -810,6 +821,19 @@ private Q_SLOTS:
         };
         for (const auto& attempt : attempts)
             QCOMPARE(errorWhenRefused(SYS_symlinkat, EPERM, attempt), EOPNOTSUPP);
+    }
+
+    void serversMayShowTheFileBehindALink()
+    {
+        const TestContainer container;
+        Files::makeFolder(container.path("folder"));
+        Files::makeLink(container.path("folder/link"), "elsewhere");
+        s_showsFilesBehindLinks = true;
+        Files::copy(container.path("folder"), container.path("copy"));
+        Files::makeLink(container.path("other"), "elsewhere");
+        s_showsFilesBehindLinks = false;
+        QVERIFY(Files::exists(container.path("copy/link")));
+        QVERIFY(Files::exists(container.path("other")));
     }
 
     /// What lies there isn't in the folder that is deleted, nor in a copy that was called off.
