@@ -9,6 +9,7 @@
 #include "Core/PluginHost/PluginLoadError.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
+#include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Core/UI/FormDialogController.h"
 #include "Core/UI/GlobalHotkeys.h"
@@ -192,6 +193,20 @@ void LuaPluginManager::loadChanged(const Plugin& plugin)
         PluginEnvironment::tellThatItFailed(plugin, error->explanation());
     else if (const auto loaded = environment(plugin.id))
         loaded->postTellingOfFailure(PluginEnvironment::Occasion::Change);
+}
+
+void LuaPluginManager::tellOfFailedStart(const Plugin& plugin, const std::exception_ptr& error)
+{
+    const auto loadError = errorAs<PluginLoadError>(error);
+    // Who has refused it a permission doesn't want to read of that at each start.
+    if (!loadError || loadError->cause != PluginLoadError::ScriptFailed
+        || !PluginConsentManager::shared().refused(plugin.id).isEmpty())
+        return;
+    std::unique_lock lock(m_stateLock);
+    const bool isNew = m_toldFailures.insert(plugin.id).second;
+    lock.unlock();
+    if (isNew)
+        PluginEnvironment::tellThatItFailed(plugin, loadError->explanation());
 }
 
 void LuaPluginManager::applyChange(const QString& action, const QString& pluginId)

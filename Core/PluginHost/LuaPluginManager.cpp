@@ -157,10 +157,11 @@ void LuaPluginManager::loadEnabledPlugins()
     forEachSideBySide(std::move(candidates), [&](const auto& candidate) {
         const auto& plugin = candidate.first;
         const auto& metadata = candidate.second;
-        if (!Outcome<void>::of([&] { load(plugin, metadata, Existing::Kept); }))
-            return;
-        ++loaded;
+        const auto outcome = Outcome<void>::of([&] { load(plugin, metadata, Existing::Kept); });
         // Reminders would stay away, and nobody would know.
+        if (!outcome)
+            return tellOfFailedStart(plugin, outcome.error());
+        ++loaded;
         if (const auto started = environment(plugin.id))
             started->postTellingOfFailure(PluginEnvironment::Occasion::Start);
         Log::debug("[LuaPluginManager] Loaded plugin: ", plugin.id, " (", metadata.name, " v",

@@ -122,6 +122,8 @@ private:
     void applyChange(const QString& action, const QString& pluginId);
     /// Tells the user when it can't be loaded.
     void loadChanged(const Plugin& plugin);
+    /// Once for each plugin: it is tried again whenever all are loaded.
+    void tellOfFailedStart(const Plugin& plugin, const std::exception_ptr& error);
     void reloadNow();
     void unloadAllNow();
     void unloadOutdated();
@@ -153,6 +155,7 @@ private:
     std::map<QString, std::weak_ptr<LuaPluginAPI>> m_earlier;
     std::map<QString, Plugin> m_loadedPlugins;
     QSet<QString> m_residentPluginIds;
+    std::set<QString> m_toldFailures;
     QList<PendingLifecycleEvent> m_pendingLifecycleEvents;
     bool m_hasLoadedAll = false;
     /// The plugin and entry of each click that hasn't ended.

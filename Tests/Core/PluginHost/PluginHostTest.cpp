@@ -1102,10 +1102,18 @@ private Q_SLOTS:
         QVERIFY(third.notes().contains("go"));
     }
 
+    void tellsOfAStartThatFails_data()
+    {
+        QTest::addColumn<QByteArray>("script");
+        QTest::newRow("when it is loaded")
+            << QByteArray("function self:onLoad() error('no list', 0) end");
+        QTest::newRow("before that") << QByteArray("error('no list', 0)");
+    }
+
     void tellsOfAStartThatFails()
     {
-        const InstalledPlugin plugin(
-            "test.reminders", "function self:onLoad() error('no list', 0) end");
+        QFETCH(QByteArray, script);
+        const InstalledPlugin plugin("test.reminders", script);
         const InstalledPlugin refused("test.refused",
             "function self:onLoad() assert(app.shell.execute('true')) end",
             R"(, "permissions": ["shell"])");
