@@ -168,8 +168,7 @@ std::optional<QImage> IconLoader::load(const Source& source, int size)
 {
     const QStringList key { source.iconType.value_or(IconType::defaultIcon),
         source.iconType == IconType::plugin ? source.pluginId.value_or(QString()) : QString(),
-        source.iconPath.value_or(QString()), source.actionType.value_or(QString()),
-        sizeKey(size) };
+        source.iconPath.value_or(QString()), source.actionType.value_or(QString()), sizeKey(size) };
     return cache().value(key.join(':'), [&]() -> std::optional<QImage> {
         auto image
             = loadIconByType(source.iconType, source.iconPath, source.pluginId, source.title, size);

@@ -14,7 +14,8 @@ using namespace std::chrono_literals;
 struct WebPages::Window {
     QString owner;
     bool isClosable = true;
-    /// The end of the session would take away what is written in a page that only its plugin closes.
+    /// The end of the session would take away what is written in a page that only its plugin
+    /// closes.
     std::shared_ptr<void> logoutWarning = {};
     std::unique_ptr<WebPanels::Panel> panel = {};
     /// Runs when a load has ended, once.

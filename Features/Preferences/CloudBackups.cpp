@@ -229,8 +229,8 @@ QStringList CloudBackups::replace(const QStringList& old, const QString& newIden
     QStringList replaced;
     const auto present = all();
     for (const auto& name : separateNames()) {
-        const bool isBack = name != newIdentity && isReplaced(name, present)
-            && isWhole(earlierFolders(), name);
+        const bool isBack
+            = name != newIdentity && isReplaced(name, present) && isWhole(earlierFolders(), name);
         if ((old.contains(name) || isBack) && setAside(separateFolders() + '/' + name, name))
             replaced.append(name);
     }

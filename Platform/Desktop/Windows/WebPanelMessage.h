@@ -11,8 +11,8 @@ inline const QString panel = QStringLiteral("panel");
 inline const QString text = QStringLiteral("text");
 inline const QString script = QStringLiteral("script");
 inline const QString error = QStringLiteral("error");
-/// When the user has last asked for something, on the clock of all programs; 0 when a panel opens by
-/// itself.
+/// When the user has last asked for something, on the clock of all programs; 0 when a panel opens
+/// by itself.
 inline const QString requested = QStringLiteral("requested");
 
 // To the panels.

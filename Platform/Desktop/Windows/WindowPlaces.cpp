@@ -114,8 +114,8 @@ void WindowPlaces::moveBeside(QWindow& window, const QWindow& other)
     const int above = std::max(taken.top() - place.height(), area.top());
     const int right = std::min(taken.right(), area.right() - place.width()) + 1;
     const int left = std::max(taken.left() - place.width(), area.left());
-    const QPoint places[] = { { place.x(), below }, { place.x(), above }, { right, place.y() },
-        { left, place.y() } };
+    const QPoint places[]
+        = { { place.x(), below }, { place.x(), above }, { right, place.y() }, { left, place.y() } };
     const auto commonPart = [&](const QPoint& corner) {
         const auto part = taken.intersected({ corner, place.size() }).size();
         return part.width() * part.height();
