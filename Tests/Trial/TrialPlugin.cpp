@@ -229,7 +229,7 @@ int add(const QString& path, const QString& keyFile)
         checkScript(plugin);
     } catch (const AppError& error) {
         // Whoever reads only the mistake would go on with the old version in mind.
-        throw AppError("TrialPlugin", 1, "Installed, but it doesn't start: " + error.text());
+        throw AppError("TrialPlugin", 1, "Installed, but not ready for use: " + error.text());
     }
     return 0;
 }
