@@ -6,6 +6,7 @@
 #include "Core/Logging/PluginLogger.h"
 #include "Core/Lua/LuaError.h"
 #include "Core/LuaAPI/PluginWork.h"
+#include "Core/PluginHost/PluginActionDropped.h"
 #include "Core/PluginHost/PluginBootstrap.h"
 #include "Core/PluginHost/PluginHostLimits.h"
 #include "Core/PluginHost/PluginManager.h"
@@ -13,6 +14,7 @@
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Core/UI/NotificationReplies.h"
+#include "Core/UI/ProgressPanel.h"
 #include "Core/UI/WebPages.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -362,11 +364,40 @@ QString PluginEnvironment::dynamicTitleAndWait(
     return answer.value_or(defaultTitle);
 }
 
+bool PluginEnvironment::awaitTurn(const Answer<bool>& begin) const
+{
+    std::optional<ProgressPanel> panel;
+    for (auto waited = 0ms; waited < OperationTimeout::pluginExecution;) {
+        if (begin.wait(1s))
+            return true;
+        // Then the plugin waits for the person, who sees its question.
+        if (m_api->dialogs()->areOpen()) {
+            panel.reset();
+            continue;
+        }
+        waited += 1s;
+        if (!panel)
+            panel.emplace(m_plugin.localizedName(), localized("正在等待插件完成其他工作…"), 1s);
+        if (panel->isCancelled())
+            throw PluginActionDropped(m_plugin.id);
+        if (waited >= OperationTimeout::pluginExecution
+            && WebPages::shared().isAnyOpen(m_plugin.id))
+            waited = 0ms;
+    }
+    return false;
+}
+
 std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QString& menuId,
     const Selection& selection, const QString& privilege, const QSet<QString>& refusedPermissions)
 {
     const Answer<Outcome<Value>> outcome;
-    post([=](PluginEnvironment& environment) {
+    const Answer<bool> begin;
+    // Who has taken the click back, or was told that it failed, expects no more of it.
+    const auto click = std::make_shared<bool>();
+    post([=, click = std::weak_ptr(click)](PluginEnvironment& environment) {
+        if (click.expired())
+            return;
+        begin.give(true);
         auto& api = *environment.m_api;
         const PluginWork work(api.dialogs());
         api.setContext(selection.files, selection.currentDirectory);
@@ -399,6 +430,8 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
         api.endRun();
         outcome.give(result);
     });
+    if (!awaitTurn(begin))
+        return std::nullopt;
     // Only for work that takes more than a moment, and not while just an answer is missing.
     std::shared_ptr<void> logoutWarning;
     // Who has gone for lunch finds the form as it was.

@@ -78,6 +78,9 @@ private:
     bool endAndWait(std::function<void(PluginEnvironment&)> work);
     /// Waits for the begin and the end of the last work, and ends what takes too long.
     bool endsInTime(const QList<Answer<bool>>& events);
+    /// Shows that a click waits for other work of the plugin. False when that takes too long; throws
+    /// when the person takes the click back.
+    bool awaitTurn(const Answer<bool>& begin) const;
 
     const Plugin m_plugin;
     const std::shared_ptr<LuaPluginAPI> m_api;

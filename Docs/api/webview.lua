@@ -4,7 +4,7 @@
 ---
 ---A page can't call the plugin; the plugin asks it with `eval`. Nor can it choose files, use `confirm` and `prompt`, fill the screen, print, save downloads, or learn the place and what a camera sees: `app.dialog` and `app.http` do most of that for the plugin. What opens in a window of its own, such as a link with `target="_blank"`, opens in the person's browser. A page can copy only within five seconds after the person has clicked or typed in it, and never read what was copied. PDFs are shown; at any other file that isn't shown the person reads that it can't be downloaded. Nobody is asked for the name and password of an HTTP login: they stand in the address, `https://lina:secret@example.com`.
 ---
----The page stays usable while a function of the plugin runs. So a function can also ask it in a loop, with `app.thread.sleep` in between, until `eval` answers a `Failure` because the window is closed. Nothing else of the plugin runs meanwhile: its other entries seem to do nothing and run when the window is closed. When a timer of `app.timer.start` asks instead, they stay free.
+---The page stays usable while a function of the plugin runs. So a function can also ask it in a loop, with `app.thread.sleep` in between, until `eval` answers a `Failure` because the window is closed. Nothing else of the plugin runs meanwhile: its other entries wait until the window is closed. When a timer of `app.timer.start` asks instead, they stay free.
 ---
 ---What a page keeps itself, such as a login or `localStorage`, is seen by no other plugin. It goes with the plugin, and no backup copies it: what people write belongs into a file in `app.context.dataDirectory()`.
 ---@class app.webview

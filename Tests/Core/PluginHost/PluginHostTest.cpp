@@ -1010,6 +1010,40 @@ private Q_SLOTS:
         OperationTimeout::pluginExecution = limit;
     }
 
+    void whoWaitsForABusyPluginSeesItAndCanGiveUp()
+    {
+        const InstalledPlugin plugin("test.busy", R"(
+            self:registerHandler("go", function()
+                note("go")
+                repeat app.thread.sleep(20) until app.settings.get("mayEnd")
+            end)
+            self:registerHandler("other", function() note("other") end))");
+        LuaPluginManager host;
+        const auto click = [&](const char* entry) {
+            const Answer<QString> end;
+            GlobalQueue::post([&host, entry, end] {
+                end.give(Outcome<Value>::of([&] {
+                    return host.executePlugin("test.busy", entry, {}, {}, "user");
+                }).errorText());
+            });
+            return end;
+        };
+        const auto first = click("go");
+        QTRY_VERIFY(plugin.notes().contains("go"));
+        const auto givenUp = click("other");
+        QTRY_VERIFY(UserActs::openDialog("Test"));
+        UserActs::openDialog("Test")->reject();
+        QVERIFY(inBackground([&] { return givenUp.wait(); }).contains("Dropped"));
+
+        const auto second = click("other");
+        QTRY_VERIFY(UserActs::openDialog("Test"));
+        PluginSettings("test.busy").setValue(true, "mayEnd");
+        QCOMPARE(inBackground([&] { return first.wait(); }), "");
+        QCOMPARE(inBackground([&] { return second.wait(); }), "");
+        QTRY_VERIFY(!UserActs::openDialog("Test"));
+        QCOMPARE(plugin.notes().join(' '), "run load go other");
+    }
+
     void unloadingEndsAMainScriptThatCatchesItsErrors()
     {
         const InstalledPlugin plugin(
