@@ -26,11 +26,7 @@ constexpr int stepsPerPercent = 10;
 
 class ProgressDialogController::Panel : public QDialog {
 public:
-    explicit Panel(bool isClosable)
-    {
-        setProperty(DesktopWindows::staysInSightProperty, true);
-        setClosable(isClosable);
-    }
+    explicit Panel(bool isClosable) { setClosable(isClosable); }
 
     /// Escape, title bar and window manager end up here.
     void reject() override

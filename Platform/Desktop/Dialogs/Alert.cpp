@@ -57,7 +57,6 @@ public:
         , m_answer(m_dismissingButton.value_or(Alert::noButton))
     {
         setObjectName(Alert::windowName);
-        setProperty(DesktopWindows::staysInSightProperty, true);
         setWindowTitle(Bundle::main().name());
         if (!m_dismissingButton)
             setWindowFlags(Qt::Dialog | Qt::CustomizeWindowHint | Qt::WindowTitleHint);

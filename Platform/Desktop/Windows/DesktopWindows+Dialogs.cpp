@@ -71,6 +71,7 @@ void preparePanel(QDialog& dialog, QWidget* owner)
         // It would lie in the corner of the screen.
         WindowPlaces::center(dialog);
     dialog.setWindowModality(owner ? Qt::WindowModal : Qt::NonModal);
+    dialog.setProperty(DesktopWindows::staysInSightProperty, !owner);
     // A window that blocks the whole application lets only those through that belong to it.
     const auto* modal = QApplication::activeModalWidget();
     const bool isAllBlocked = modal && modal->windowModality() == Qt::ApplicationModal;

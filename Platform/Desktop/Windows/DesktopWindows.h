@@ -75,7 +75,7 @@ public:
 
     // Our dialogs: DesktopWindows+Dialogs.cpp
 
-    /// For what must not get lost, and is small enough to lie above our other windows.
+    /// Of dialogs without an owner: they must not get lost behind our other windows.
     static constexpr auto staysInSightProperty = "staysInSight";
     /// Opens a dialog that blocks only its owner, after those that are open for this one already.
     /// One without an owner blocks nothing, and can be used also while a modal window is open.

@@ -2,6 +2,7 @@
 #include "Core/Data/MenuItem.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginConsentQuestion.h"
+#include "Core/UI/FormDialogController.h"
 #include "Core/UI/InputSimulation.h"
 #include "Core/UI/ProgressDialogController.h"
 #include "Platform/Base/Bundle.h"
@@ -857,8 +858,11 @@ private Q_SLOTS:
             Alert { .message = "Question" }.ask(nullptr);
             ProgressDialogController work("Work", "", true, true);
             work.showWithoutKeys({});
+            const auto form = std::make_shared<FormDialogController>("Form", Value::List());
+            form->showNonBlocking({}, {}, {});
             auto* question = UserActs::openAlert("Question");
             QVERIFY(group(inUse) != 0);
+            QCOMPARE(group(form->panel()), belongsToAll ? group(inUse) : form->panel().winId());
             QCOMPARE(group(*question), belongsToAll ? group(inUse) : question->winId());
             QCOMPARE(group(work.panel()), belongsToAll ? group(inUse) : work.panel().winId());
             UserActs::press(*question, "好");
