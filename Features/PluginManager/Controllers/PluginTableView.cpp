@@ -28,6 +28,19 @@ constexpr std::array<Widths, 3> limits { {
 constexpr int iconWidth = 32;
 constexpr int smallestName = 120;
 const auto widthsKey = QStringLiteral("PluginTableView");
+/// Kept for a column that the user has left alone: another language may need more.
+constexpr int usual = 0;
+
+std::array<int, 3> usualWidths()
+{
+    constexpr int besideText = 23;
+    const auto statusWidth
+        = besideText + PluginTableModel::widestStatus(QFontMetrics(Appearance::font(11)));
+    std::array<int, 3> widths;
+    std::ranges::transform(limits, widths.begin(), &Widths::normal);
+    widths.front() = std::max(widths.front(), statusWidth);
+    return widths;
+}
 
 }
 
@@ -55,8 +68,8 @@ PluginTableView::~PluginTableView()
     if (!m_isNewChoice)
         return;
     Value::List widths;
-    for (const auto width : m_chosen)
-        widths.append(width);
+    std::ranges::transform(m_chosen, usualWidths(), std::back_inserter(widths),
+        [](int chosen, int width) { return chosen == width ? usual : chosen; });
     UserDefaults::standard().setValue(widthsKey, widths);
 }
 
@@ -79,19 +92,16 @@ void PluginTableView::setupHeader()
 
 void PluginTableView::restoreWidths()
 {
+    m_chosen = usualWidths();
     const auto saved = UserDefaults::standard().value(widthsKey);
     const auto list = saved ? saved->list() : std::nullopt;
-    if (list && list->size() == qsizetype(limits.size())) {
-        for (size_t place = 0; place < limits.size(); ++place)
-            m_chosen[place]
-                = std::max(int(list->at(place).integer().value_or(0)), limits[place].smallest);
+    if (!list || list->size() != qsizetype(limits.size()))
         return;
+    for (size_t place = 0; place < limits.size(); ++place) {
+        const auto width = int(list->at(place).integer().value_or(usual));
+        if (width != usual)
+            m_chosen[place] = std::max(width, limits[place].smallest);
     }
-    constexpr int besideText = 23;
-    const auto statusWidth
-        = besideText + PluginTableModel::widestStatus(QFontMetrics(Appearance::font(11)));
-    std::ranges::transform(limits, m_chosen.begin(), &Widths::normal);
-    m_chosen.front() = std::max(m_chosen.front(), statusWidth);
 }
 
 void PluginTableView::noteWidth(int column, int width)
