@@ -14,12 +14,14 @@ namespace {
 
 using Object = QPDFObjectHandle;
 
+std::vector<Object> itemsOf(Object list)
+{
+    return list.isArray() ? list.getArrayAsVector() : std::vector<Object>();
+}
+
 std::vector<Object> annotationsOf(Object page)
 {
-    auto annotations = page.getKey("/Annots");
-    std::vector<Object> dictionaries;
-    if (annotations.isArray())
-        dictionaries = annotations.getArrayAsVector();
+    auto dictionaries = itemsOf(page.getKey("/Annots"));
     std::erase_if(dictionaries, [](Object& annotation) { return !annotation.isDictionary(); });
     return dictionaries;
 }
@@ -128,6 +130,47 @@ private:
     std::vector<Object> m_newPages;
 };
 
+/// Those that can't be seen when the document opens.
+std::vector<Object> hiddenLayers(Object layers)
+{
+    auto settings = layers.getKey("/D");
+    if (!settings.getKey("/BaseState").isNameAndEquals("/OFF"))
+        return itemsOf(settings.getKey("/OFF"));
+    std::set<QPDFObjGen> shown;
+    for (const auto& layer : itemsOf(settings.getKey("/ON")))
+        shown.insert(layer.getObjGen());
+    auto hidden = itemsOf(layers.getKey("/OCGs"));
+    std::erase_if(hidden, [&](const Object& layer) { return shown.contains(layer.getObjGen()); });
+    return hidden;
+}
+
+void append(Object dictionary, const char* key, const std::vector<Object>& items)
+{
+    if (!dictionary.hasKey(key))
+        dictionary.replaceKey(key, Object::newArray());
+    auto list = dictionary.getKey(key);
+    for (const auto& item : items)
+        list.appendItem(item);
+}
+
+/// The pages name their layers, but only the document knows which of them are hidden.
+void addLayers(QPDF& contents, QPDF& source)
+{
+    auto sourceLayers = source.getRoot().getKey("/OCProperties");
+    if (!sourceLayers.isDictionary() || !sourceLayers.getKey("/D").isDictionary())
+        return;
+    auto added = contents.copyForeignObject(source.makeIndirectObject(sourceLayers));
+    auto root = contents.getRoot();
+    if (!root.hasKey("/OCProperties"))
+        root.replaceKey("/OCProperties", Object::parse("<< /OCGs [] /D << >> >>"));
+    auto layers = root.getKey("/OCProperties");
+    append(layers, "/OCGs", itemsOf(added.getKey("/OCGs")));
+    auto settings = layers.getKey("/D");
+    append(settings, "/OFF", hiddenLayers(added));
+    for (const auto* key : { "/Order", "/AS", "/RBGroups", "/Locked" })
+        append(settings, key, itemsOf(added.getKey("/D").getKey(key)));
+}
+
 }
 
 PdfBuilder::PdfBuilder()
@@ -164,6 +207,7 @@ void PdfBuilder::add(const PdfDocument& document, const QList<int>& pages)
         links.addCopy(page, copy);
     }
     links.join();
+    addLayers(*m_contents, source);
     // Some documents leave it to the reader to draw what has been written into the fields.
     if (sourceForms.getNeedAppearances())
         forms.setNeedAppearances(true);

@@ -487,6 +487,26 @@ app.pdf.extractPages(path, folder .. "some.pdf", "3, 1, 1")
 return { linksOf(folder .. "all.pdf"), linksOf(folder .. "some.pdf") }
 --> [["9:","1: 3/XYZ 0 50 null 3/FitH 5 2/Fit","2: -","3: 1/Fit"],["3: 1/Fit","1: 3/XYZ 0 50 null 3/FitH 5 -","1: 3/XYZ 0 50 null 3/FitH 5 -"]]
 
+---- layers that stay hidden
+local p, names, paths, result = app.pdf, { "shown", "off", "base" }, {}, {}
+local function picture(name, page)
+    p.toImages(folder .. name .. ".pdf", folder .. "out", { pages = page })
+    local file = io.open(folder .. "out/" .. name .. "_page" .. page .. ".png", "rb")
+    local bytes = file:read("*a")
+    file:close()
+    return bytes
+end
+for index, settings in ipairs { "", "/OFF [4 0 R]", "/BaseState /OFF" } do
+    local path = pdf(names[index] .. ".pdf", { { content = "/OC /L BDC 20 20 40 40 re f EMC" } }, "<< /Type /OCG /Name (L) >>")
+    app.file.write(path, (app.file.read(path):gsub("/Resources <<", "/Resources << /Properties << /L 4 0 R >>")
+        :gsub("/Type /Catalog", "/Type /Catalog /OCProperties << /OCGs [4 0 R] /D << " .. settings .. " >> >>")))
+    paths[index] = path
+end
+p.merge(paths, folder .. "all.pdf")
+for page, name in ipairs(names) do result[page] = picture("all", page) == picture(name, 1) end
+return { result, picture("off", 1) == picture("base", 1), picture("off", 1) == picture("shown", 1) }
+--> [[true,true,true],true,false]
+
 ---- pictures of pages that can't be made
 local p, path = app.pdf, pdf("a.pdf", { "one" })
 local result = {}
