@@ -48,7 +48,10 @@ QString containerIn(const QString& root)
 QString rootOf(const QString& picked)
 {
     const auto container = (picked + '/').indexOf(containerName + '/');
-    return container < 0 ? picked : picked.left(container);
+    if (container >= 0)
+        return picked.left(container);
+    const auto parent = picked.section('/', 0, -2);
+    return CloudBackups(parent).isInUse() ? parent : picked;
 }
 
 /// The program's part of the cloud folder, ready for use. Without links, so that it has one name.

@@ -892,12 +892,14 @@ return Tool
     {
         mark("before");
         QCOMPARE(backup(), "");
-        mark("after");
         const auto renamed = m_container.path("My menus");
         Files::move(container(), renamed);
-        choose(renamed);
-        QCOMPARE(restore(), "");
-        QCOMPARE(marks(), all("before"));
+        for (const auto* folder : { "", "/Documents" }) {
+            mark("after");
+            choose(renamed + folder);
+            QCOMPARE(restore(), "");
+            QCOMPARE(marks(), all("before"));
+        }
         Files::move(renamed, container());
         choose(cloud());
     }
