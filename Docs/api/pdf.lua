@@ -4,7 +4,7 @@
 ---
 ---Pages count from 1. Several are a text, `"1,3-5"`; those that the document doesn't have are left out, and so is what isn't written like that, such as `3-`. Existing files are replaced.
 ---
----New documents have no bookmarks, title or author: **keep the old ones** where people need these.
+---New documents have no bookmarks, title or author, and no attached files, such as the data of an electronic invoice: **keep the old ones** where people need these.
 ---@class app.pdf
 app.pdf = {}
 
