@@ -5,6 +5,7 @@
 #include "Core/Data/Sql.h"
 #include "Core/Plugins/PluginFolder.h"
 #include "Features/Preferences/CloudTransfer.h"
+#include "Platform/Base/Files/DiskPlaces.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/LeftToItsComputer.h"
@@ -41,6 +42,13 @@ bool mayStay(const QString& link, const QString& folder, const QString& copy)
         && isInside(copy + destination.mid(folder.size()), copy);
 }
 
+AppError missingFolder(const QString& folder)
+{
+    return AppError("CloudStorage", 1,
+        localized("找不到文件夹「%@」。它可能被删除或改名了，也可能在没有连接的外置磁盘上。",
+            abbreviatingWithTilde(folder)));
+}
+
 QStringList pluginFolders(SQLite::Database& database)
 {
     QStringList names;
@@ -74,11 +82,8 @@ QString BackupContents::placeOf(const QString& folder)
 {
     const QFileInfo info(folder);
     const auto place = info.canonicalFilePath();
-    if (place.isEmpty() && info.isSymLink()) {
-        throw AppError("CloudStorage", 1,
-            localized("找不到文件夹「%@」。它可能被删除或改名了，也可能在没有连接的外置磁盘上。",
-                abbreviatingWithTilde(info.symLinkTarget())));
-    }
+    if (place.isEmpty() && info.isSymLink())
+        throw missingFolder(info.symLinkTarget());
     return place.isEmpty() ? folder : place;
 }
 
@@ -91,9 +96,14 @@ QStringList BackupContents::partsOf(const QString& folder)
         const auto part = folder + '/' + name;
         if (Files::isLink(part))
             parts.append(part);
-        for (const auto& file : QDir(part).entryInfoList(QDir::Files | QDir::Hidden)) {
-            if (file.isSymLink() && file.isReadable())
+        for (const auto& file :
+            QDir(part).entryInfoList(QDir::Files | QDir::Hidden | QDir::System)) {
+            if (!file.isSymLink())
+                continue;
+            if (file.isReadable())
                 parts.append(part + '/' + file.fileName());
+            else if (DiskPlaces::isOnMissingDisk(file.symLinkTarget()))
+                throw missingFolder(QFileInfo(file.symLinkTarget()).path());
         }
     }
     return parts;

@@ -18,7 +18,7 @@ public:
     /// away: a backup would lack all of it.
     static QString placeOf(const QString& folder);
     /// The folder and the links that stand for a part of it: the templates may have been moved
-    /// alone, and one of them may be a document that lies elsewhere.
+    /// alone, and one of them may be a document that lies elsewhere. Throws while its disk is away.
     static QStringList partsOf(const QString& folder);
     /// Copies such an item to a backup or from one. Others go on writing in it: a copy that misses
     /// a file begins anew. Links that something else replaces may be missing: sticks hold none.

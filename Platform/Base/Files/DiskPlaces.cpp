@@ -6,6 +6,7 @@
 #include "Platform/Base/Files/MountTable.h"
 #include "Platform/Base/Session/UserDefaults.h"
 
+#include <algorithm>
 #include <filesystem>
 
 namespace {
@@ -58,4 +59,12 @@ bool DiskPlaces::isDiskMissing(const QString& folder)
     const auto place = behindLinks(folder);
     // Some are mounted by the first look into them.
     return knownPlaces().contains(place) && isEmpty(place) && !isMountPoint(place);
+}
+
+bool DiskPlaces::isOnMissingDisk(const QString& path)
+{
+    return std::ranges::any_of(knownPlaces(), [&](const QString& place) {
+        // Many desktops take the folder of a stick away with it.
+        return path.startsWith(place + '/') && (!Files::exists(place) || isDiskMissing(place));
+    });
 }

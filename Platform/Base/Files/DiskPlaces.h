@@ -15,4 +15,7 @@ Disposable follow();
 /// Does this folder wait for its disk? The look at one on a network may take long.
 bool isDiskMissing(const QString& folder);
 
+/// Did it lie on a disk that isn't connected?
+bool isOnMissingDisk(const QString& path);
+
 }

@@ -1381,6 +1381,12 @@ return Tool
             QCOMPARE(restore(), "");
             QCOMPARE(marks(), all("mine"));
         }
+        const auto letter = AppPaths::templatesDirectory() + "/Gone.txt";
+        Files::makeLink(letter, m_container.path("stick/Gone.txt"));
+        UserDefaults::standard().setValue("TVLDiskPlaces", QStringList(m_container.path("stick")));
+        QVERIFY(backup().contains("stick"));
+        QCOMPARE(present(), made);
+        Files::remove(letter);
 
         // The plugin may tell that it can't be loaded.
         const RecordingNotifications notifications;
