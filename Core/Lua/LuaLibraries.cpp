@@ -1,7 +1,9 @@
 #include "Core/Lua/LuaLibraries.h"
 
 #include "Core/Lua/LuaErrorMessages.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Processes/BrokenPipes.h"
+#include "Platform/Base/Values/Utf8.h"
 
 #include <clocale>
 #include <luajit-2.1/lua.hpp>
@@ -54,6 +56,56 @@ void limitNestedCoroutines(lua_State* state)
     lua_call(state, 1, 0);
 }
 
+QByteArray bytesOfText(const QByteArray& text) { return textBytes(textFromUtf8(text)); }
+QByteArray textOfBytes(const QByteArray& bytes) { return pathText(bytes).toUtf8(); }
+
+/// Answers its arguments, with each text converted.
+template <auto convert> int convertTexts(lua_State* state)
+{
+    const int count = lua_gettop(state);
+    for (int index = 1; index <= count; ++index) {
+        if (lua_type(state, index) != LUA_TSTRING)
+            continue;
+        size_t length = 0;
+        const char* const given = lua_tolstring(state, index, &length);
+        const auto converted = convert(QByteArray(given, qsizetype(length)));
+        lua_pushlstring(state, converted.constData(), size_t(converted.size()));
+        lua_replace(state, index);
+    }
+    return count;
+}
+
+/// Names that aren't UTF-8, as old archives leave them, reach plugins as `pathText` writes them.
+/// Lua's own functions find these files, too.
+void findFilesByPathTexts(lua_State* state)
+{
+    const auto* const code = R"lua(
+        local bytesOfTexts, textsOfBytes = ...
+        local function holdsBytes(...)
+            for _, text in ipairs { ... } do
+                if type(text) == "string" and text:find("\244\143", 1, true) then return true end
+            end
+        end
+        local function adapt(library, names)
+            for name in names:gmatch("%a+") do
+                local original = library[name]
+                library[name] = function(...)
+                    -- As a tail call, so that errors name the plugin's line.
+                    if not holdsBytes(...) then return original(...) end
+                    return textsOfBytes(original(bytesOfTexts(...)))
+                end
+            end
+        end
+        adapt(io, "open lines input output popen")
+        adapt(os, "execute remove rename")
+    )lua";
+    if (luaL_loadstring(state, code) != 0)
+        lua_error(state);
+    lua_pushcfunction(state, convertTexts<bytesOfText>);
+    lua_pushcfunction(state, convertTexts<textOfBytes>);
+    lua_call(state, 2, 0);
+}
+
 /// Where people write "2,75", `file:read("*n")` would read "2.75" as 2.
 void readNumbersWithPoints()
 {
@@ -89,6 +141,7 @@ int luaOpenLibraries(lua_State* state)
     seedRandomNumbers(state);
     luaSwitchCompilerOff(state);
     limitNestedCoroutines(state);
+    findFilesByPathTexts(state);
     // Each of them would let a loop run without a limit.
     for (const auto& [library, function] :
         { std::pair("jit", "on"), std::pair("debug", "sethook") }) {

@@ -185,6 +185,12 @@ private Q_SLOTS:
         QTest::newRow("written to a program that has ended")
             << "return select(3, io.popen('true', 'w'):write(('a'):rep(1000000)))"
             << QString::number(EPIPE);
+        QTest::newRow("name that isn't UTF-8")
+            << "local name = os.tmpname() os.remove(name) os.execute('touch ' .. name .. '\\246') "
+               "local path = app.file.glob('/tmp', name:match('[^/]+$') .. '*')[1] "
+               "return {io.open(path):read('*a'), os.remove(path), "
+               "(select(2, os.remove(path)):find(path, 1, true))}"
+            << R"(["",true,1])";
         QTest::newRow("too many arguments") << "return select(2, pcall(echo, unpack({}, 1, 7900)))"
                                             << "\"stack overflow (too many values)\"";
     }
