@@ -49,14 +49,13 @@ void separateFromOthers(QWidget& window)
         display->leaveGroup(id);
 }
 
-/// Such dialogs lie above all others on GNOME, also above a window that the user has just opened.
-void makeRoomFor(const QWidget& window)
+/// Dialogs without an owner lie above all other windows on GNOME, also above one that the user has
+/// just opened.
+void makeRoomFor(QWidget& window)
 {
     for (const auto* widget : QApplication::topLevelWidgets()) {
-        auto* dialog = widget->windowHandle();
-        if (widget->isVisible() && widget->property(DesktopWindows::staysInSightProperty).toBool()
-            && !dialog->transientParent())
-            WindowPlaces::moveBeside(*dialog, *window.windowHandle());
+        if (widget->isVisible() && widget->property(DesktopWindows::staysInSightProperty).toBool())
+            WindowPlaces::moveBeside(*widget->windowHandle(), *window.windowHandle());
     }
 }
 
@@ -194,6 +193,13 @@ bool isPerhapsTyping(const XDisplay& display, xcb_timestamp_t timeOfAnswer)
         && std::chrono::milliseconds(display.time() - timeOfAnswer) < busyProgram;
 }
 
+/// As soon as it has its place.
+void makeRoomForNew(QWidget& window)
+{
+    if (!window.isVisible() && isOnGnome())
+        MainQueue::postAfter(&window, busyWindowManager, [&window] { makeRoomFor(window); });
+}
+
 /// How an open window comes to the keys.
 struct KeysWish {
     UserRequest::Clock::duration longestWait;
@@ -318,12 +324,10 @@ QWindow* DesktopWindows::latestInTurn()
 
 void DesktopWindows::activateCentered(QWidget& window)
 {
-    const bool isNew = !window.isVisible();
+    makeRoomForNew(window);
     WindowPlaces::center(window);
     bringBackFromBehind(window, UserRequest::latest());
     activate(window);
-    if (isNew && isOnGnome())
-        MainQueue::postAfter(&window, busyWindowManager, [&window] { makeRoomFor(window); });
 }
 
 void DesktopWindows::open(QWidget& window, UserRequest::Clock::duration longestWait)
@@ -351,6 +355,7 @@ void DesktopWindows::open(QWidget& window, UserRequest::Clock::duration longestW
 
 void DesktopWindows::openCentered(QWidget& window)
 {
+    makeRoomForNew(window);
     WindowPlaces::center(window);
     open(window);
 }

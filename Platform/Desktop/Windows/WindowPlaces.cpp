@@ -105,9 +105,11 @@ void WindowPlaces::moveBeside(QWindow& window, const QWindow& other)
 {
     const auto place = window.frameGeometry();
     const auto taken = other.frameGeometry();
-    // Less of it than this is easily overlooked.
-    constexpr int edge = 20;
-    if (!taken.adjusted(-edge, -edge, edge, edge).contains(place))
+    const auto areaOf = [](const QRect& part) { return part.width() * part.height(); };
+    const auto commonPart = [&](const QPoint& corner) {
+        return areaOf(taken.intersected({ corner, place.size() }));
+    };
+    if (2 * commonPart(place.topLeft()) < std::min(areaOf(place), areaOf(taken)))
         return;
     const auto area = other.screen()->availableGeometry();
     const int below = std::min(taken.bottom(), area.bottom() - place.height()) + 1;
@@ -116,9 +118,5 @@ void WindowPlaces::moveBeside(QWindow& window, const QWindow& other)
     const int left = std::max(taken.left() - place.width(), area.left());
     const QPoint places[]
         = { { place.x(), below }, { place.x(), above }, { right, place.y() }, { left, place.y() } };
-    const auto commonPart = [&](const QPoint& corner) {
-        const auto part = taken.intersected({ corner, place.size() }).size();
-        return part.width() * part.height();
-    };
     window.setFramePosition(std::ranges::min(places, {}, commonPart));
 }

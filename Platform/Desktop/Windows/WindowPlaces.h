@@ -23,7 +23,7 @@ void fitOntoScreen(QWidget& window);
 void bringBack(QWidget& window);
 /// Beside an open dialog that it would hide.
 void stepAside(QDialog& dialog);
-/// To where the two hide least of each other, if it lies within the other one.
+/// To where the two hide least of each other, if that is most of the smaller one now.
 void moveBeside(QWindow& window, const QWindow& other);
 
 }

@@ -874,18 +874,25 @@ private Q_SLOTS:
     }
 
     /// There they stay above it.
-    void onGnomePanelsMakeRoomForANewWindow()
+    void onGnomeDialogsMakeRoomForANewWindow_data()
     {
+        QTest::addColumn<QSize>("size");
+        QTest::newRow("smaller") << QSize(400, 130);
+        QTest::newRow("larger") << QSize(380, 450);
+    }
+    void onGnomeDialogsMakeRoomForANewWindow()
+    {
+        QFETCH(const QSize, size);
         const NameOfWindowManager gnome("GNOME Shell");
-        ProgressDialogController work("Work", "", true, true);
-        work.showWithoutKeys({});
-        QTRY_VERIFY(work.panel().windowHandle()->isExposed());
+        QDialog form;
+        form.resize(size);
+        DesktopWindows::openPanel(form);
+        QTRY_VERIFY(form.windowHandle()->isExposed());
         QWidget settings;
-        settings.resize(600, 300);
+        settings.resize(480, 300);
         DesktopWindows::activateCentered(settings);
-        const auto isInTheWay = [&] {
-            return settings.frameGeometry().intersects(work.panel().frameGeometry());
-        };
+        const auto isInTheWay
+            = [&] { return settings.frameGeometry().intersects(form.frameGeometry()); };
         QVERIFY(isInTheWay());
         QTRY_VERIFY(!isInTheWay());
     }
