@@ -1,6 +1,9 @@
 #include "Core/LuaAPI/PluginWork.h"
 
 #include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Core/Plugins/Plugin.h"
+#include "Platform/Base/Queues/SerialQueue.h"
+#include "Platform/Base/Session/LogoutWarning.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
 #include <algorithm>
@@ -23,11 +26,29 @@ Works& works()
 
 }
 
-PluginWork::PluginWork(std::shared_ptr<const AwaitedDialogs> dialogs)
+PluginWork::PluginWork(std::shared_ptr<const AwaitedDialogs> dialogs, const Plugin* plugin)
     : m_dialogs(std::move(dialogs))
 {
-    std::scoped_lock lock(works().mutex);
-    works().all.insert(this);
+    {
+        std::scoped_lock lock(works().mutex);
+        works().all.insert(this);
+    }
+    if (plugin)
+        warnBeforeLogouts(*plugin);
+}
+
+void PluginWork::warnBeforeLogouts(const Plugin& plugin)
+{
+    // Never destroyed, as the works.
+    static auto* queue = new SerialQueue("net.brenlow.Tevolta.pluginWork");
+    // Only for work that takes more than a moment, and not while just an answer is missing.
+    const auto look = [dialogs = m_dialogs, plugin, warning = std::shared_ptr<void>()]() mutable {
+        if (!exists(*dialogs))
+            warning.reset();
+        else if (!warning)
+            warning = warnBeforeLogout(plugin.localizedName());
+    };
+    queue->repeat(std::chrono::seconds(1), look).disposedBy(m_looks);
 }
 
 PluginWork::~PluginWork()

@@ -1,16 +1,21 @@
 #pragma once
 
+#include "Platform/Base/Queues/Disposable.h"
+
 #include <chrono>
 #include <memory>
 
 class AwaitedDialogs;
+class Plugin;
 
 /// What a plugin does because the user has just asked for it, as long as this lives. It ends half
 /// done with this program. A callback's failure handler can hold it, for that goes with the call.
 class PluginWork {
 public:
-    /// The dialogs are those in which the plugin waits for the user.
-    explicit PluginWork(std::shared_ptr<const AwaitedDialogs> dialogs);
+    /// The dialogs are those in which the plugin waits for the user. With a plugin, the desktop
+    /// names it to those who log out meanwhile.
+    explicit PluginWork(
+        std::shared_ptr<const AwaitedDialogs> dialogs, const Plugin* plugin = nullptr);
     ~PluginWork();
     PluginWork(const PluginWork&) = delete;
     PluginWork& operator=(const PluginWork&) = delete;
@@ -23,7 +28,9 @@ public:
 
 private:
     bool goesOn() const;
+    void warnBeforeLogouts(const Plugin& plugin);
 
     const std::shared_ptr<const AwaitedDialogs> m_dialogs;
     const std::chrono::steady_clock::time_point m_start = std::chrono::steady_clock::now();
+    DisposeBag m_looks;
 };

@@ -18,7 +18,6 @@
 #include "Core/UI/WebPages.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Session/LogoutWarning.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
 #include <QDirIterator>
@@ -399,7 +398,7 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
             return;
         begin.give(true);
         auto& api = *environment.m_api;
-        const PluginWork work(api.dialogs());
+        const PluginWork work(api.dialogs(), &environment.m_plugin);
         api.setContext(selection.files, selection.currentDirectory);
         api.setRefusedPermissions(refusedPermissions);
         // It may have lacked a permission, for which it can ask now.
@@ -432,22 +431,16 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
     });
     if (!awaitTurn(begin))
         return std::nullopt;
-    // Only for work that takes more than a moment, and not while just an answer is missing.
-    std::shared_ptr<void> logoutWarning;
     // Who has gone for lunch finds the form as it was.
     for (auto work = 0ms; work < OperationTimeout::pluginExecution;) {
         if (const auto known = outcome.wait(1s))
             return known;
-        if (m_api->dialogs()->areOpen()) {
-            logoutWarning.reset();
+        if (m_api->dialogs()->areOpen())
             continue;
-        }
         work += 1s;
         // Somebody may still write in the page whose closing the function waits for.
         if (work >= OperationTimeout::pluginExecution && WebPages::shared().isAnyOpen(m_plugin.id))
             work = 0ms;
-        if (!logoutWarning)
-            logoutWarning = warnBeforeLogout(m_plugin.localizedName());
     }
     return std::nullopt;
 }

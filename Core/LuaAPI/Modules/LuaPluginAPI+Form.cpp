@@ -81,7 +81,7 @@ void pollFormEvents(const std::shared_ptr<LuaPluginAPI>& api, const QString& for
         Log::info("[Dialog] Processing event: ", *event.type, " for form: ", formId);
         if (event.type == "onSubmit") {
             // Both go with the call.
-            const auto work = std::make_shared<PluginWork>(api->dialogs());
+            const auto work = std::make_shared<PluginWork>(api->dialogs(), api->currentPlugin());
             const auto submitted = std::make_shared<SubmittedForm>(formId);
             return callbacks.onSubmit.post({ event.data.value_or(Value::Dictionary()) },
                 [=, work = work](const LuaError& error) {

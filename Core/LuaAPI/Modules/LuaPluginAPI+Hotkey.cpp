@@ -54,7 +54,7 @@ void fire(const HandleAddress& address, const std::weak_ptr<LuaPluginAPI>& plugi
     if (isRepeated && hotkey->calls > 0)
         return;
     ++hotkey->calls;
-    const auto work = std::make_shared<PluginWork>(api->dialogs());
+    const auto work = std::make_shared<PluginWork>(api->dialogs(), api->currentPlugin());
     hotkeys().deliver(address, {}, [id = address.id, plugin, work](const LuaError& error) {
         Log::error(logTag, " Callback error for ", id, ": ", error);
         if (const auto api = plugin.lock())

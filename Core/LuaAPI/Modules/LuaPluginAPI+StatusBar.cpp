@@ -105,7 +105,7 @@ void clicked(const HandleAddress& address, const QString& pluginId,
     // Else its work would begin after the answer, when nobody expects it any more.
     if (api->dialogs()->bringToFront())
         return;
-    const auto work = std::make_shared<PluginWork>(api->dialogs());
+    const auto work = std::make_shared<PluginWork>(api->dialogs(), api->currentPlugin());
     statusBarEntries().deliver(address, { *menuItemId },
         [id = address.id, menuItemId, plugin, work](const LuaError& error) {
             Log::error(

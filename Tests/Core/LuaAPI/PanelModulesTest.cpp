@@ -1,5 +1,6 @@
 #include "Core/UI/PanelItems.h"
 #include "Platform/Base/Session/BusService.h"
+#include "Tests/Support/GnomeSession.h"
 #include "Tests/Support/LuaCases.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
@@ -87,6 +88,18 @@ private Q_SLOTS:
         QCOMPARE(titles(menus.shown.last()), QStringList("2030"));
         QTRY_VERIFY(m_desktop.statusIcons.isEmpty());
         QCOMPARE(m_sandbox->result("return #chosen"), "3");
+    }
+
+    void logoutsAskAboutWhatAnItemHasBegun()
+    {
+        const GnomeSession session;
+        ScriptedMenus menus;
+        menus.choice = "Export";
+        m_sandbox->run("app.statusbar.create { title = 'Photos' }:setMenu({ { title = 'Export' } },"
+                       " function() app.thread.sleep(3000) end)");
+        m_desktop.clickStatusIcon(StatusIcon::Button::Left);
+        QTRY_VERIFY(session.prevented);
+        QTRY_VERIFY(!session.prevented);
     }
 
     void itemsBelongToTheirPlugin()
