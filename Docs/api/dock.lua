@@ -4,7 +4,7 @@
 ---@class app.dock
 app.dock = {}
 
----Puts a badge on the icon, in place of an earlier one, also of another plugin.
+---Puts a badge on the icon, in place of an earlier one, also of another plugin. It goes with the plugin.
 ---```lua
 ---app.dock.setBadge(3) --> true
 ---```

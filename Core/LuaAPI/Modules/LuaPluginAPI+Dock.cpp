@@ -4,6 +4,8 @@
 #include "Core/UI/MainAppService.h"
 #include "Platform/Base/Values/TruncatedNumber.h"
 
+#include <atomic>
+
 namespace {
 
 std::optional<QString> badgeText(const Value& value)
@@ -17,11 +19,15 @@ std::optional<QString> badgeText(const Value& value)
     return number && !isTooLarge ? std::optional(textForm(value)) : std::nullopt;
 }
 
-LuaResult setBadge(LuaPluginAPI&, const LuaArguments& arguments)
+/// The plugin whose badge is there.
+std::atomic<qint64> badgeOwner = 0;
+
+LuaResult setBadge(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto text = badgeText(arguments.value(0));
     if (!text)
         return LuaResult::failure("Missing text argument (string or number)");
+    badgeOwner = api.number();
     MainAppService::shared().setDockBadge(*text);
     return true;
 }
@@ -35,6 +41,15 @@ LuaResult removeBadge(LuaPluginAPI&, const LuaArguments&)
 {
     MainAppService::shared().setDockBadge({});
     return true;
+}
+
+/// Else it would count unread mail when the plugin has long gone.
+void setup(LuaPluginAPI& api)
+{
+    api.addCleanupHandler([plugin = api.number()] {
+        if (badgeOwner == plugin)
+            MainAppService::shared().setDockBadge({});
+    });
 }
 
 LuaResult bounce(LuaPluginAPI&, const LuaArguments& arguments)
@@ -65,6 +80,7 @@ const LuaAPIModule& dockModule()
             { .name = "bounce", .handler = bounce },
             { .name = "cancelBounce", .handler = cancelBounce, .failureValue = false },
         },
+        .setup = setup,
     };
     return module;
 }

@@ -158,6 +158,12 @@ private Q_SLOTS:
         QCOMPARE(properties.value("count-visible"), true);
         m_sandbox->run("app.dock.setBadge('new')");
         QTRY_COMPARE(properties.value("count-visible"), false);
+
+        PluginSandbox removed;
+        removed.run("app.dock.setBadge(7)");
+        QTRY_COMPARE(properties.value("count-visible"), true);
+        removed.unload();
+        QTRY_COMPARE(properties.value("count-visible"), false);
         observation.dispose();
     }
 
