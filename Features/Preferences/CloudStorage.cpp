@@ -37,21 +37,24 @@ QString nameOf(const QString& path) { return path.section('/', -1); }
 const QString containerName = QStringLiteral("/iCloud.net.brenlow.Tevolta.pro");
 
 /// The part of the cloud folder that belongs to this program. Its name tells people little, so some
-/// rename it, or copy it under another name to a stick, and pick that.
+/// rename it, or copy it under another name to a stick, and pick that or the folder of the backup.
 QString containerIn(const QString& root)
 {
     const auto container = root + containerName;
-    return !Files::isTaken(container) && CloudBackups(root).isInUse() ? root : container;
+    if (Files::isTaken(container))
+        return container;
+    for (const auto& folder : { root, root.section('/', 0, -2) }) {
+        if (CloudBackups(folder).isInUse())
+            return folder;
+    }
+    return container;
 }
 
 /// People who look for their backup also pick the folder in which it lies.
 QString rootOf(const QString& picked)
 {
     const auto container = (picked + '/').indexOf(containerName + '/');
-    if (container >= 0)
-        return picked.left(container);
-    const auto parent = picked.section('/', 0, -2);
-    return CloudBackups(parent).isInUse() ? parent : picked;
+    return container < 0 ? picked : picked.left(container);
 }
 
 /// The program's part of the cloud folder, ready for use. Without links, so that it has one name.
