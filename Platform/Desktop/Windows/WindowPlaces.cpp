@@ -118,5 +118,8 @@ void WindowPlaces::moveBeside(QWindow& window, const QWindow& other)
     const int left = std::max(taken.left() - place.width(), area.left());
     const QPoint places[]
         = { { place.x(), below }, { place.x(), above }, { right, place.y() }, { left, place.y() } };
-    window.setFramePosition(std::ranges::min(places, {}, commonPart));
+    const auto best = std::ranges::min(places, {}, commonPart);
+    // Beside one that fills the screen there is no better place.
+    if (commonPart(best) < commonPart(place.topLeft()))
+        window.setFramePosition(best);
 }

@@ -888,6 +888,7 @@ private Q_SLOTS:
         form.resize(size);
         DesktopWindows::openPanel(form);
         QTRY_VERIFY(form.windowHandle()->isExposed());
+        form.move(440, 300);
         QWidget settings;
         settings.resize(480, 300);
         DesktopWindows::activateCentered(settings);
