@@ -139,7 +139,13 @@ void MenuActionExecutor::executeNewFileAction(
     const auto create = [item, context, path, file = wanted.value()] {
         waitForAnswer(item, context);
         const auto baseName = newFileBaseName(file.templatePath);
-        const auto choose = [&] { return freeFilePath(file.folder, baseName, file.extension); };
+        const auto choose = [&] {
+            QString free;
+            // A share takes a while to list thousands of files.
+            waitForAnswer(
+                item, [&] { free = freeFilePath(file.folder, baseName, file.extension); });
+            return free;
+        };
         *path = makeAtFreePath(choose, [&](const QString& path) {
             performWithRights(
                 item, { path },

@@ -524,7 +524,7 @@ private Q_SLOTS:
     }
 
     /// The user sees what is waited for, and no question comes an hour later.
-    void deletingOnAGoneShareCanBeCalledOff()
+    void workOnAGoneShareCanBeCalledOff()
     {
         ActionRunner actions;
         auto item = builtin(BuiltinOperation::deletePermanently);
@@ -538,12 +538,22 @@ private Q_SLOTS:
         actions.alerts.answerNext("执行");
         actions.start(item, { fileOnShare });
         QTRY_COMPARE(actions.panels.openPanels(), 2);
+
+        // Nor does a new file look for its name unseen.
+        const auto newFile = actions.path("未命名.txt").toUtf8();
+        placeOnShare = newFile.constData();
+        MenuItem text("Text", ActionType::newFile);
+        text.actionTarget = "Text.txt";
+        actions.start(text);
+        QTRY_COMPARE(actions.panels.openPanels(), 3);
         actions.panels.cancel();
         serverIsBack.give(true);
         QTRY_COMPARE(actions.panels.openPanels(), 0);
         QVERIFY(actions.waitForOutcome());
         QCOMPARE(actions.alerts.asked().size(), 1);
         QVERIFY(actions.actionLog().isEmpty());
+        QCOMPARE(actions.names(), "");
+        placeOnShare = fileOnShare;
     }
 
     void aPlaceAmongTheFilesKeepsAllOfThem()
