@@ -15,6 +15,7 @@
 #include <cerrno>
 #include <functional>
 #include <limits>
+#include <QRegularExpression>
 
 namespace {
 
@@ -70,8 +71,10 @@ CloudBackups::CloudBackups(QString folder)
 
 bool CloudBackups::isInUse() const
 {
-    const auto last = BackupContents(documents()).identity();
-    return !last.isEmpty() && Files::isTaken(separateFolders() + '/' + last);
+    // Any backup will do: a sync program brings a new one to one of its places before the other.
+    static const QRegularExpression identity("^[0-9a-f]{64}$");
+    return Files::isTaken(documents() + '/' + BackupContents::databaseName())
+        && !separateNames().filter(identity).isEmpty();
 }
 
 std::optional<FileLock> CloudBackups::takeTurn(std::chrono::milliseconds limit) const

@@ -900,6 +900,17 @@ return Tool
             QCOMPARE(restore(), "");
             QCOMPARE(marks(), all("before"));
         }
+        // The sync program has brought only a part of what another computer has changed.
+        const auto last = renamed + "/Documents";
+        const auto older = m_container.path("older");
+        Files::copy(last, older);
+        mark("newer");
+        QCOMPARE(backup(), "");
+        Files::remove(last);
+        Files::move(older, last);
+        mark("after");
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("newer"));
         Files::move(renamed, container());
         choose(cloud());
     }
