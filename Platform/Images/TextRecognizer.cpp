@@ -5,6 +5,7 @@
 #include "Platform/Images/PictureDrawing.h"
 
 #include <algorithm>
+#include <functional>
 #include <omp.h>
 #include <QLocale>
 #include <QPainter>
@@ -160,6 +161,46 @@ QList<QRect> placesOfLines(const QImage& gray, Tesseract& reader)
     return places;
 }
 
+/// How many characters were read with at least this confidence.
+qsizetype lengthOf(const QList<FoundLine>& lines, double confidence)
+{
+    qsizetype length = 0;
+    for (const auto& [line, place] : lines)
+        length += line.confidence >= confidence ? line.text.size() : 0;
+    return length;
+}
+
+/// The library reads a page column by column. Of tables and lists it often takes some columns for
+/// none, so where much is missing, the page is read row by row.
+QList<FoundLine> linesOfPage(const QImage& gray, Tesseract& reader)
+{
+    const auto found = linesIn(gray, reader);
+    // Photos and windows have no rows.
+    constexpr double certain = 0.8;
+    const auto length = lengthOf(found, certain);
+    if (length * 5 < lengthOf(found, 0) * 4)
+        return found;
+    reader.SetPageSegMode(tesseract::PSM_SPARSE_TEXT);
+    const auto places = placesOfLines(gray, reader);
+    // A whole column may have been taken for one line.
+    const auto isRead = [&](const QRect& place) {
+        return std::ranges::any_of(found, [&](const FoundLine& line) {
+            return line.place.intersects(place) && line.place.height() < 2 * place.height();
+        });
+    };
+    const auto missing = std::ranges::count_if(places, std::not_fn(isRead));
+    constexpr auto few = 10;
+    QList<FoundLine> rows;
+    if (missing * few > places.size()) {
+        reader.SetPageSegMode(tesseract::PSM_SINGLE_COLUMN);
+        // The library's own guess is the usual cause.
+        reader.SetVariable("user_defined_dpi", "300");
+        rows = linesIn(gray, reader);
+    }
+    reader.SetPageSegMode(tesseract::PSM_AUTO);
+    return lengthOf(rows, certain) > length ? rows : found;
+}
+
 /// Reads lines once more whose places are known.
 class LineReader {
 public:
@@ -257,7 +298,7 @@ QList<TextRecognizer::Line> TextRecognizer::recognize(const QImage& picture, con
         return chinese ? readChinese(*unchangedChinese, place, line) : line;
     };
 
-    auto found = linesIn(dark, reader);
+    auto found = options.layout == Layout::Page ? linesOfPage(dark, reader) : linesIn(dark, reader);
     for (auto& [line, place] : found) {
         if (chinese && !place.isEmpty())
             line = readChinese(*chinese, place, line);

@@ -170,6 +170,11 @@ end
 return lines
 --> ["Invoice 2026","发票 2026","南京东路","Total 12.00"]
 
+---- a table, row by row
+local lines = app.ocr.recognize(folder .. "table.png", { language = "en" })
+return { #lines, lines[3].text, lines[15].text }
+--> [15,"Drill 4 7.25","Ladder 16 43.25"]
+
 ---- text without a margin
 local lines = {}
 for index, line in ipairs(app.ocr.recognize(folder .. "cut.png")) do lines[index] = line.text end

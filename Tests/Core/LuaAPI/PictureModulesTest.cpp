@@ -63,6 +63,27 @@ QImage page(
 }
 QImage page() { return page("Copied pictures", "复制图中的文字"); }
 
+/// A list of prices, with much room between its columns.
+QImage table()
+{
+    const QStringList things { "Screw", "Nut", "Drill", "Hammer", "Pliers", "Wire", "Cable", "Lamp",
+        "Plug", "Switch", "Socket", "Paint", "Brush", "Bucket", "Ladder" };
+    constexpr int rowHeight = 86;
+    QImage picture(1650, rowHeight * int(things.size() + 1), QImage::Format_RGB32);
+    picture.fill(Qt::white);
+    QPainter painter(&picture);
+    QFont font("Noto Sans CJK SC");
+    font.setPixelSize(33);
+    painter.setFont(font);
+    for (int row = 0; row < things.size(); ++row) {
+        const QRect line(160, row * rowHeight + 50, 1410, 50);
+        painter.drawText(line, Qt::AlignLeft, things[row]);
+        painter.drawText(line.adjusted(0, 0, -280, 0), Qt::AlignRight, QString::number(row + 2));
+        painter.drawText(line, Qt::AlignRight, QString::number(row * 3 + 1.25, 'f', 2));
+    }
+    return picture;
+}
+
 /// Parts of a window, each with a ground of its own.
 QImage window()
 {
@@ -156,6 +177,7 @@ private Q_SLOTS:
         QVERIFY(page().save(m_folder + "page.png"));
         QVERIFY(page("合计 128.00", "Total 128.00").save(m_folder + "receipt.png"));
         QVERIFY(page("今天（星期六），开会！", "").save(m_folder + "marks.png"));
+        QVERIFY(table().save(m_folder + "table.png"));
         QVERIFY(
             page("Invoice 2026", "发票 2026", 60, QFont::Black).save(m_folder + "headlines.png"));
         QVERIFY(page("南京东路", "Total 12.00", 40, QFont::Bold).save(m_folder + "street.png"));
