@@ -50,7 +50,7 @@ void separateFromOthers(QWidget& window)
 }
 
 /// Dialogs without an owner lie above all other windows on GNOME, also above one that the user has
-/// just opened.
+/// just asked for.
 void makeRoomFor(QWidget& window)
 {
     for (const auto* widget : QApplication::topLevelWidgets()) {
@@ -194,9 +194,9 @@ bool isPerhapsTyping(const XDisplay& display, xcb_timestamp_t timeOfAnswer)
 }
 
 /// As soon as it has its place.
-void makeRoomForNew(QWidget& window)
+void makeRoomSoonFor(QWidget& window)
 {
-    if (!window.isVisible() && isOnGnome())
+    if (isOnGnome())
         MainQueue::postAfter(&window, busyWindowManager, [&window] { makeRoomFor(window); });
 }
 
@@ -324,7 +324,7 @@ QWindow* DesktopWindows::latestInTurn()
 
 void DesktopWindows::activateCentered(QWidget& window)
 {
-    makeRoomForNew(window);
+    makeRoomSoonFor(window);
     WindowPlaces::center(window);
     bringBackFromBehind(window, UserRequest::latest());
     activate(window);
@@ -355,7 +355,7 @@ void DesktopWindows::open(QWidget& window, UserRequest::Clock::duration longestW
 
 void DesktopWindows::openCentered(QWidget& window)
 {
-    makeRoomForNew(window);
+    makeRoomSoonFor(window);
     WindowPlaces::center(window);
     open(window);
 }

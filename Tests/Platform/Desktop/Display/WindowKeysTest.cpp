@@ -874,13 +874,13 @@ private Q_SLOTS:
     }
 
     /// There they stay above it.
-    void onGnomeDialogsMakeRoomForANewWindow_data()
+    void onGnomeDialogsMakeRoomForTheWantedWindow_data()
     {
         QTest::addColumn<QSize>("size");
         QTest::newRow("smaller") << QSize(400, 130);
         QTest::newRow("larger") << QSize(380, 450);
     }
-    void onGnomeDialogsMakeRoomForANewWindow()
+    void onGnomeDialogsMakeRoomForTheWantedWindow()
     {
         QFETCH(const QSize, size);
         const NameOfWindowManager gnome("GNOME Shell");
@@ -895,6 +895,11 @@ private Q_SLOTS:
         const auto isInTheWay
             = [&] { return settings.frameGeometry().intersects(form.frameGeometry()); };
         QVERIFY(isInTheWay());
+        QTRY_VERIFY(!isInTheWay());
+        // Also when it is open already, behind them.
+        form.move(settings.pos());
+        QTRY_VERIFY(isInTheWay());
+        DesktopWindows::activateCentered(settings);
         QTRY_VERIFY(!isInTheWay());
     }
 
