@@ -15,6 +15,7 @@
 #include <cerrno>
 #include <functional>
 #include <limits>
+#include <QDir>
 #include <QRegularExpression>
 
 namespace {
@@ -74,7 +75,7 @@ bool CloudBackups::isInUse() const
     // Any backup will do: a sync program brings a new one to one of its places before the other.
     static const QRegularExpression identity("^[0-9a-f]{64}$");
     return Files::isTaken(documents() + '/' + BackupContents::databaseName())
-        && !separateNames().filter(identity).isEmpty();
+        && !QDir(separateFolders()).entryList(QDir::Dirs).filter(identity).isEmpty();
 }
 
 std::optional<FileLock> CloudBackups::takeTurn(std::chrono::milliseconds limit) const

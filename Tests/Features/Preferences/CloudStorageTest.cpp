@@ -911,6 +911,10 @@ return Tool
         mark("after");
         QCOMPARE(restore(), "");
         QCOMPARE(marks(), all("newer"));
+        disk.closedFolders = "/Backups";
+        const auto failure = backup();
+        disk.closedFolders = nullptr;
+        QVERIFY2(failure.startsWith("备份失败"), qPrintable(failure));
         Files::move(renamed, container());
         choose(cloud());
     }
