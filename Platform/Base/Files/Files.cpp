@@ -224,6 +224,9 @@ void writeInPlace(const QString& path, const QByteArray& contents, int mode)
     const bool isNew(file);
     if (!isNew)
         file = openForWriting(name, flags);
+    // Servers that the file manager has opened take new contents only for the whole file.
+    if (!file && errno == EOPNOTSUPP && mode != O_APPEND)
+        file = openForWriting(name, flags | O_TRUNC);
     const auto& write = mode == O_APPEND ? appendTo : replaceIn;
     if (!file || !write(file, contents) || !file.close()) {
         const int systemError = errno;

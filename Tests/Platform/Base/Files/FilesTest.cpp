@@ -26,6 +26,7 @@
 #include <atomic>
 #include <cerrno>
 #include <csignal>
+#include <cstdarg>
 #include <cstddef>
 #include <fcntl.h>
 #include <functional>
@@ -73,6 +74,22 @@ extern "C" int unlinkat(int folder, const char* path, int flags) noexcept
         return int(
             syscall(SYS_renameat2, folder, path, AT_FDCWD, s_folderBehindLink.constData(), 0));
     return int(syscall(SYS_unlinkat, folder, path, flags));
+}
+
+/// Such servers also take new contents only for the whole file.
+static bool s_takesWholeFilesOnly = false;
+
+extern "C" int open(const char* path, int flags, ...)
+{
+    va_list arguments;
+    va_start(arguments, flags);
+    const auto mode = (flags & O_CREAT) != 0 ? va_arg(arguments, mode_t) : 0;
+    va_end(arguments);
+    const bool isPart = (flags & O_ACCMODE) != O_RDONLY && (flags & (O_TRUNC | O_EXCL)) == 0;
+    if (!s_takesWholeFilesOnly || !isPart)
+        return int(syscall(SYS_openat, AT_FDCWD, path, flags, mode));
+    errno = EOPNOTSUPP;
+    return -1;
 }
 
 /// Nothing is refused to root, so that a test for refusals gives its rights up meanwhile.
@@ -1244,6 +1261,19 @@ private Q_SLOTS:
         const auto writeUntold = [&] { errorWhenRefused(SYS_fdatasync, EINVAL, write); };
         errorWhenRefused(SYS_fallocate, EOPNOTSUPP, writeUntold);
         QCOMPARE(Files::contents(file), "longer");
+    }
+
+    void serversThatTakeWholeFilesOnlyTakeNewTexts()
+    {
+        const TestContainer container;
+        const auto file = container.path("file");
+        Files::createFile(file, "old");
+        s_takesWholeFilesOnly = true;
+        const auto reset = qScopeGuard([] { s_takesWholeFilesOnly = false; });
+        for (const auto* text : { "longer", "new", "" }) {
+            Files::writeContents(file, text);
+            QCOMPARE(Files::contents(file), text);
+        }
     }
 
     void aFullDiskHasNoRoomForATrash()
