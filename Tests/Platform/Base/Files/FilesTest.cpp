@@ -85,6 +85,9 @@ extern "C" int open(const char* path, int flags, ...)
     va_start(arguments, flags);
     const auto mode = (flags & O_CREAT) != 0 ? va_arg(arguments, mode_t) : 0;
     va_end(arguments);
+    // Also a write-protected one.
+    if (s_takesWholeFilesOnly && (flags & O_TRUNC) != 0)
+        unlink(path);
     const bool isPart = (flags & O_ACCMODE) != O_RDONLY && (flags & (O_TRUNC | O_EXCL)) == 0;
     if (!s_takesWholeFilesOnly || !isPart)
         return int(syscall(SYS_openat, AT_FDCWD, path, flags, mode));
@@ -1265,15 +1268,19 @@ private Q_SLOTS:
 
     void serversThatTakeWholeFilesOnlyTakeNewTexts()
     {
-        const TestContainer container;
-        const auto file = container.path("file");
+        const OrdinaryRights rights;
+        const QTemporaryDir folder;
+        const auto file = folder.filePath("file");
         Files::createFile(file, "old");
         s_takesWholeFilesOnly = true;
         const auto reset = qScopeGuard([] { s_takesWholeFilesOnly = false; });
-        for (const auto* text : { "longer", "new", "" }) {
+        for (const auto* text : { "longer", "", "new" }) {
             Files::writeContents(file, text);
             QCOMPARE(Files::contents(file), text);
         }
+        Files::setPermissions(file, 0444);
+        QCOMPARE(codeOf([&] { Files::writeContents(file, "newer"); }), 513);
+        QCOMPARE(Files::contents(file), "new");
     }
 
     void aFullDiskHasNoRoomForATrash()
