@@ -224,11 +224,10 @@ void writeInPlace(const QString& path, const QByteArray& contents, int mode)
     const bool isNew(file);
     if (!isNew)
         file = openForWriting(name, flags);
-    // Servers that the file manager has opened take new contents only for the whole file, be it
-    // write-protected or not.
-    if (!file && errno == EOPNOTSUPP && mode != O_APPEND
-        && faccessat(AT_FDCWD, name.constData(), W_OK, AT_EACCESS) == 0)
-        file = openForWriting(name, flags | O_TRUNC);
+    // Servers that the file manager has opened let a file only be replaced. With a new one beside it
+    // the old contents stay when the server is full.
+    if (!file && errno == EOPNOTSUPP && mode != O_APPEND)
+        return Files::replaceContents(path, contents);
     const auto& write = mode == O_APPEND ? appendTo : replaceIn;
     if (!file || !write(file, contents) || !file.close()) {
         const int systemError = errno;

@@ -76,8 +76,8 @@ extern "C" int unlinkat(int folder, const char* path, int flags) noexcept
     return int(syscall(SYS_unlinkat, folder, path, flags));
 }
 
-/// Such servers also take new contents only for the whole file.
-static bool s_takesWholeFilesOnly = false;
+/// Such servers also refuse to write into a file that is there.
+static bool s_takesWholeFiles = false;
 
 extern "C" int open(const char* path, int flags, ...)
 {
@@ -85,11 +85,8 @@ extern "C" int open(const char* path, int flags, ...)
     va_start(arguments, flags);
     const auto mode = (flags & O_CREAT) != 0 ? va_arg(arguments, mode_t) : 0;
     va_end(arguments);
-    // Also a write-protected one.
-    if (s_takesWholeFilesOnly && (flags & O_TRUNC) != 0)
-        unlink(path);
-    const bool isPart = (flags & O_ACCMODE) != O_RDONLY && (flags & (O_TRUNC | O_EXCL)) == 0;
-    if (!s_takesWholeFilesOnly || !isPart)
+    const bool isNewOrRead = (flags & O_EXCL) != 0 || (flags & O_ACCMODE) == O_RDONLY;
+    if (!s_takesWholeFiles || isNewOrRead)
         return int(syscall(SYS_openat, AT_FDCWD, path, flags, mode));
     errno = EOPNOTSUPP;
     return -1;
@@ -1266,14 +1263,14 @@ private Q_SLOTS:
         QCOMPARE(Files::contents(file), "longer");
     }
 
-    void serversThatTakeWholeFilesOnlyTakeNewTexts()
+    void serversThatTakeWholeFilesTakeNewTexts()
     {
         const OrdinaryRights rights;
         const QTemporaryDir folder;
         const auto file = folder.filePath("file");
         Files::createFile(file, "old");
-        s_takesWholeFilesOnly = true;
-        const auto reset = qScopeGuard([] { s_takesWholeFilesOnly = false; });
+        s_takesWholeFiles = true;
+        const auto reset = qScopeGuard([] { s_takesWholeFiles = false; });
         for (const auto* text : { "longer", "", "new" }) {
             Files::writeContents(file, text);
             QCOMPARE(Files::contents(file), text);
