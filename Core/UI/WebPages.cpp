@@ -1,6 +1,5 @@
 #include "Core/UI/WebPages.h"
 
-#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/LogoutWarning.h"
@@ -63,10 +62,7 @@ QString WebPages::open(const WebPanels::Options& options, const QString& owner)
         checkAddress(*options.url);
     const auto id = uniqueId();
     const Answer<bool> isOpen;
-    // The desktop refuses one that names nothing.
-    const auto logoutWarning = options.isClosable
-        ? nullptr
-        : warnBeforeLogout(options.title.isEmpty() ? Bundle::main().name() : options.title);
+    const auto logoutWarning = options.isClosable ? nullptr : warnBeforeLogout(options.title);
     const auto outcome = Outcome<void>::of([&] {
         MainQueue::sync([&] {
             auto info = std::make_shared<Window>();

@@ -29,9 +29,11 @@ public:
     std::atomic<uint> prevented = 0;
 
 public Q_SLOTS:
-    Q_SCRIPTABLE uint Inhibit(const QString&, uint, const QString&, uint actions)
+    Q_SCRIPTABLE uint Inhibit(const QString&, uint, const QString& reason, uint actions)
     {
-        prevented = actions;
+        // It refuses to do so without one.
+        if (!reason.isEmpty())
+            prevented = actions;
         return 7;
     }
     Q_SCRIPTABLE void Uninhibit(uint number)

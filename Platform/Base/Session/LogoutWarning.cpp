@@ -22,10 +22,12 @@ public:
             return;
         constexpr uint logout = 1;
         constexpr uint noWindow = 0;
+        // The desktop refuses one that names nothing, as a plugin's window may do.
+        const auto reason = work.isEmpty() ? Bundle::main().name() : work;
         // The work waits for the answer.
         constexpr auto timeLimit = 1s;
         try {
-            const QVariantList request { Bundle::main().identifier(), noWindow, work, logout };
+            const QVariantList request { Bundle::main().identifier(), noWindow, reason, logout };
             m_number = m_session.call(path, service, "Inhibit", request, timeLimit).value(0);
         } catch (const AppError& error) {
             Log::warning("[LogoutWarning] The session may end without a question: ", error);

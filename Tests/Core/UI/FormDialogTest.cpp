@@ -34,9 +34,9 @@ namespace {
 
 using Form = std::shared_ptr<FormDialogController>;
 
-Form makeForm(const QByteArray& fields)
+Form makeForm(const QByteArray& fields, const QString& title = "Form")
 {
-    return std::make_shared<FormDialogController>("Form", Json::parse(fields).list().value());
+    return std::make_shared<FormDialogController>(title, Json::parse(fields).list().value());
 }
 
 /// By the name that a screen reader gives it.
@@ -596,10 +596,17 @@ private Q_SLOTS:
         QCOMPARE(form->collectValues(), onlyValue(R"("b")"));
     }
 
+    void whatIsFilledInHoldsUpALogout_data()
+    {
+        QTest::addColumn<QString>("title");
+        QTest::newRow("with a title") << "Form";
+        QTest::newRow("without one") << "";
+    }
     void whatIsFilledInHoldsUpALogout()
     {
+        QFETCH(const QString, title);
         const GnomeSession session;
-        auto form = makeForm(R"([{"type": "text", "id": "id", "label": "Field"}])");
+        auto form = makeForm(R"([{"type": "text", "id": "id", "label": "Field"}])", title);
         form->showNonBlocking();
         QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
         replaceText(control(form), "x");
