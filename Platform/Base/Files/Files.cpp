@@ -224,8 +224,8 @@ void writeInPlace(const QString& path, const QByteArray& contents, int mode)
     const bool isNew(file);
     if (!isNew)
         file = openForWriting(name, flags);
-    // Servers that the file manager has opened let a file only be replaced. With a new one beside it
-    // the old contents stay when the server is full.
+    // Servers that the file manager has opened let a file only be replaced. With a new one beside
+    // it, the old contents stay when the server is full.
     if (!file && errno == EOPNOTSUPP && mode != O_APPEND)
         return Files::replaceContents(path, contents);
     const auto& write = mode == O_APPEND ? appendTo : replaceIn;
