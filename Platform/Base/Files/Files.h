@@ -120,8 +120,8 @@ public:
     /// existing file keeps its mode and owner; a link stays, and the file behind it is replaced.
     static void replaceContents(
         const QString& path, const QByteArray& contents, int newFileMode = 0644);
-    /// Writes into the file itself, which is made when missing, or puts a new one in its place where
-    /// the disk allows only that. Whoever reads it meanwhile can find it half written.
+    /// Writes into the file itself, which is made when missing, or puts a new one in its place
+    /// where the disk allows only that. Whoever reads it meanwhile can find it half written.
     static void writeContents(const QString& path, const QByteArray& contents);
     static void appendContents(const QString& path, const QByteArray& contents);
 
