@@ -9,6 +9,7 @@
 #include <QCloseEvent>
 #include <QCoreApplication>
 #include <QGuiApplication>
+#include <QInputMethodEvent>
 #include <QScreen>
 #include <QWebEnginePage>
 #include <QWebEngineSettings>
@@ -45,6 +46,15 @@ QRect place(const Value& options)
         place.moveCenter(area.center());
     }
     return place;
+}
+
+/// Input methods, as for Chinese, keep the keys and hand over text.
+bool isTextOfInputMethod(const QEvent& event)
+{
+    if (event.type() != QEvent::InputMethod)
+        return false;
+    const auto& input = static_cast<const QInputMethodEvent&>(event);
+    return !input.commitString().isEmpty() || !input.preeditString().isEmpty();
 }
 
 }
@@ -117,7 +127,8 @@ bool WebPanelWindow::eventFilter(QObject* receiver, QEvent* event)
 {
     const auto type = event->type();
     const bool isAct = type == QEvent::MouseButtonPress || type == QEvent::MouseButtonRelease
-        || type == QEvent::KeyPress || type == QEvent::TouchEnd;
+        || type == QEvent::KeyPress || type == QEvent::TouchEnd || type == QEvent::Drop
+        || isTextOfInputMethod(*event);
     const auto* widget = isAct ? qobject_cast<QWidget*>(receiver) : nullptr;
     if (widget && widget->window() == this) {
         m_isUsed = true;

@@ -184,6 +184,15 @@ private Q_SLOTS:
                 app.mouse.click(screen.width / 2, screen.height / 2)
                 app.thread.sleep(50)
             until used:eval("window.answer")
+            written = app.webview.open { title = "Written", closable = false,
+                html = "<textarea id='text' autofocus>" }
+            app.shell.execute("xdotool search --sync --name Written windowactivate --sync")
+            repeat until written:eval("document.hasFocus() ? 'yes' : 'no'") == "yes"
+            -- Input methods begin a moment later. They keep both keys and write one letter.
+            app.thread.sleep(1000)
+            repeat
+                app.shell.execute("xdotool key --delay 100 dead_acute e")
+            until written:eval("text.value"):find("é")
         )lua");
         m_sandbox.api().closeAllProgresses();
         const auto isOpen = [&](const QString& page) {
@@ -191,6 +200,8 @@ private Q_SLOTS:
         };
         QTRY_VERIFY(!isOpen("unused"));
         QVERIFY(isOpen("used"));
+        QVERIFY(isOpen("written"));
+        m_sandbox.run("written:close()");
         QCOMPARE(m_sandbox.result("return app.window.close('Used')"), "true");
         QTRY_VERIFY(!isOpen("used"));
 
