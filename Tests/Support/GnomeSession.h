@@ -1,11 +1,16 @@
 #pragma once
 
+#include "Tests/Support/Patience.h"
+
 #include <atomic>
 #include <QDBusConnection>
+#include <QDBusContext>
+#include <QDBusMessage>
 #include <QThread>
 
-/// Plays GNOME's session, which programs ask to stay awake or not to end.
-class GnomeSession : public QObject {
+/// Plays GNOME's session, which programs ask to stay awake or not to end. Other tests may play it
+/// on the same bus, and ask whoever does.
+class GnomeSession : public QObject, protected QDBusContext {
     Q_OBJECT
     Q_CLASSINFO("D-Bus Interface", "org.gnome.SessionManager")
 
@@ -16,7 +21,7 @@ public:
         moveToThread(&m_thread);
         m_bus.registerObject(
             "/org/gnome/SessionManager", this, QDBusConnection::ExportScriptableSlots);
-        m_bus.registerService("org.gnome.SessionManager");
+        comesTrue([this] { return m_bus.registerService("org.gnome.SessionManager"); });
     }
     ~GnomeSession() override
     {
@@ -32,17 +37,22 @@ public Q_SLOTS:
     Q_SCRIPTABLE uint Inhibit(const QString&, uint, const QString& reason, uint actions)
     {
         // It refuses to do so without one.
-        if (!reason.isEmpty())
+        if (isAskedByThisTest() && !reason.isEmpty())
             prevented = actions;
         return 7;
     }
     Q_SCRIPTABLE void Uninhibit(uint number)
     {
-        if (number == 7)
+        if (isAskedByThisTest() && number == 7)
             prevented = 0;
     }
 
 private:
+    bool isAskedByThisTest() const
+    {
+        return message().service() == QDBusConnection::sessionBus().baseService();
+    }
+
     QThread m_thread;
     QDBusConnection m_bus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "session");
 };

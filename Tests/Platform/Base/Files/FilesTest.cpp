@@ -77,7 +77,7 @@ extern "C" int unlinkat(int folder, const char* path, int flags) noexcept
 }
 
 /// Such servers also refuse to write into a file that is there.
-static bool s_takesWholeFiles = false;
+static std::atomic s_takesWholeFiles = false;
 
 extern "C" int open(const char* path, int flags, ...)
 {
