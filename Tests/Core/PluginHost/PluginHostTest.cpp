@@ -48,6 +48,19 @@ class PluginHostTest : public QObject {
         return inBackground([&] { return host.executePlugin(id, "go", "/tmp", files, privilege); });
     }
 
+    /// Runs the entry in the background, as a click does. Answers its failure once it has ended.
+    static Answer<QString> choose(
+        LuaPluginManager& host, const QString& id, const QString& entry = "go")
+    {
+        const Answer<QString> end;
+        GlobalQueue::post([&host, id, entry, end] {
+            end.give(Outcome<Value>::of([&] {
+                return host.executePlugin(id, entry, {}, {}, "user");
+            }).errorText());
+        });
+        return end;
+    }
+
     static QString failure(
         LuaPluginManager& host, const QString& id, const QString& privilege = "user")
     {
@@ -445,15 +458,7 @@ private Q_SLOTS:
                 });
         };
         LuaPluginManager host;
-        const auto click = [&] {
-            const Answer<QString> end;
-            GlobalQueue::post([&host, end] {
-                end.give(Outcome<Value>::of([&] {
-                    return host.executePlugin("test.question", "go", {}, {}, "user");
-                }).errorText());
-            });
-            return end;
-        };
+        const auto click = [&] { return choose(host, "test.question"); };
         const auto first = click();
         QTRY_COMPARE(questions(), 1);
         const auto second = click();
@@ -500,12 +505,7 @@ private Q_SLOTS:
             R"(, "permissions": ["*"])");
         const Substitute<AlertPresenter> windows(AlertPresenter::real());
         LuaPluginManager host;
-        const Answer<QString> end;
-        GlobalQueue::post([&host, end] {
-            end.give(Outcome<Value>::of([&] {
-                return host.executePlugin("test.all", "go", {}, {}, "user");
-            }).errorText());
-        });
+        const auto end = choose(host, "test.all");
         QTRY_VERIFY(UserActs::openAlert("请求权限"));
         plugin.setEnabled(false);
         host.handlePluginChanged(PluginNotification::disable, "test.all");
@@ -532,15 +532,7 @@ private Q_SLOTS:
             self:registerHandler("paint", function() note(app.color.pick().hex) end))",
             R"(, "permissions": ["chooser"])");
         LuaPluginManager host;
-        const auto click = [&](const char* entry) {
-            const Answer<QString> end;
-            GlobalQueue::post([&host, entry, end] {
-                end.give(Outcome<Value>::of([&] {
-                    return host.executePlugin("test.list", entry, {}, {}, "user");
-                }).errorText());
-            });
-            return end;
-        };
+        const auto click = [&](const char* entry) { return choose(host, "test.list", entry); };
         const auto first = click("go");
         QTRY_VERIFY(UserActs::openDialog("List"));
         QVERIFY(!PluginWork::exists());
@@ -665,12 +657,7 @@ private Q_SLOTS:
             self:registerHandler("go", function() )"
                 + start.toUtf8() + " end)");
         LuaPluginManager host;
-        const Answer<QString> end;
-        GlobalQueue::post([&host, end] {
-            end.give(Outcome<Value>::of([&] {
-                return host.executePlugin("test.allowed", "go", {}, {}, "user");
-            }).errorText());
-        });
+        const auto end = choose(host, "test.allowed");
         QTRY_VERIFY(plugin.notes().contains("go"));
         host.restartPluginWhenFree("test.allowed");
         Files::replaceContents(plugin.path("end"), "");
@@ -753,12 +740,7 @@ private Q_SLOTS:
         // As in the program, it outlives what nothing stops.
         auto& host = *new LuaPluginManager;
         RecordingNotifications notifications;
-        const Answer<QString> end;
-        GlobalQueue::post([&host, end] {
-            end.give(Outcome<Value>::of([&] {
-                return host.executePlugin("test.batch", "go", {}, {}, "user");
-            }).errorText());
-        });
+        const auto end = choose(host, "test.batch");
         QTRY_VERIFY(plugin.notes().contains("go"));
         PluginHostLimits::lifecycle = 100ms;
         inBackground([&] { change(host, plugin); });
@@ -803,12 +785,7 @@ private Q_SLOTS:
         // As in the program, it outlives what nothing stops.
         auto& host = *new LuaPluginManager;
         RecordingNotifications notifications;
-        const Answer<QString> end;
-        GlobalQueue::post([&host, id, end] {
-            end.give(Outcome<Value>::of([&] {
-                return host.executePlugin(id, "go", {}, {}, "user");
-            }).errorText());
-        });
+        const auto end = choose(host, id);
         QTRY_VERIFY(plugin.notes().contains("go"));
         PluginHostLimits::lifecycle = 100ms;
         inBackground([&] { change(host, plugin); });
@@ -930,12 +907,7 @@ private Q_SLOTS:
                 while true do pcall(function() while true do end end) end
             end))");
         LuaPluginManager host;
-        const Answer<QString> end;
-        GlobalQueue::post([&host, end] {
-            end.give(Outcome<Value>::of([&] {
-                return host.executePlugin("test.endless", "go", {}, {}, "user");
-            }).errorText());
-        });
+        const auto end = choose(host, "test.endless");
         QTRY_VERIFY(plugin.notes().contains("go"));
         inBackground([&] { host.unloadPluginEnvironment("test.endless"); });
         QVERIFY(end.wait().contains("exceeded instruction limit"));
@@ -964,12 +936,7 @@ private Q_SLOTS:
             end))");
         const GnomeSession session;
         LuaPluginManager host;
-        const Answer<QString> end;
-        GlobalQueue::post([&host, end] {
-            end.give(Outcome<Value>::of([&] {
-                return host.executePlugin("test.waiting", "go", {}, {}, "user");
-            }).errorText());
-        });
+        const auto end = choose(host, "test.waiting");
         QTRY_VERIFY(plugin.notes().contains("go"));
         QVERIFY(PluginWork::exists());
         QTRY_VERIFY(session.prevented);
@@ -991,12 +958,7 @@ private Q_SLOTS:
         const auto limit = std::exchange(OperationTimeout::pluginExecution, 3s);
         const GnomeSession session;
         LuaPluginManager host;
-        const Answer<QString> end;
-        GlobalQueue::post([&host, end] {
-            end.give(Outcome<Value>::of([&] {
-                return host.executePlugin("test.asking", "go", {}, {}, "user");
-            }).errorText());
-        });
+        const auto end = choose(host, "test.asking");
         QTRY_VERIFY(session.prevented);
         PluginSettings("test.asking").setValue(true, "hasFound");
         QTRY_VERIFY(UserActs::openDialog("List"));
@@ -1019,15 +981,7 @@ private Q_SLOTS:
             end)
             self:registerHandler("other", function() note("other") end))");
         LuaPluginManager host;
-        const auto click = [&](const char* entry) {
-            const Answer<QString> end;
-            GlobalQueue::post([&host, entry, end] {
-                end.give(Outcome<Value>::of([&] {
-                    return host.executePlugin("test.busy", entry, {}, {}, "user");
-                }).errorText());
-            });
-            return end;
-        };
+        const auto click = [&](const char* entry) { return choose(host, "test.busy", entry); };
         const auto first = click("go");
         QTRY_VERIFY(plugin.notes().contains("go"));
         const auto givenUp = click("other");
