@@ -118,7 +118,12 @@ void WindowPlaces::moveBeside(QWindow& window, const QWindow& other)
     const int left = std::max(taken.left() - place.width(), area.left());
     const QPoint places[]
         = { { place.x(), below }, { place.x(), above }, { right, place.y() }, { left, place.y() } };
-    const auto best = std::ranges::min(places, {}, commonPart);
+    // The other one's close button counts for more than the rest.
+    const QRect closeButton(taken.right() - 59, taken.top(), 60, 40);
+    const auto loss = [&](const QPoint& corner) {
+        return commonPart(corner) + 10 * areaOf(closeButton.intersected({ corner, place.size() }));
+    };
+    const auto best = std::ranges::min(places, {}, loss);
     // Beside one that fills the screen there is no better place.
     if (commonPart(best) < commonPart(place.topLeft()))
         window.setFramePosition(best);

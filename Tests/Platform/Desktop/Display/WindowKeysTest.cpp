@@ -879,6 +879,7 @@ private Q_SLOTS:
         QTest::addColumn<QSize>("size");
         QTest::newRow("smaller") << QSize(400, 130);
         QTest::newRow("larger") << QSize(380, 450);
+        QTest::newRow("too large for the place beside it") << QSize(480, 450);
     }
     void onGnomeDialogsMakeRoomForTheWantedWindow()
     {
@@ -892,11 +893,15 @@ private Q_SLOTS:
         QWidget settings;
         settings.resize(480, 300);
         DesktopWindows::activateCentered(settings);
-        const auto isInTheWay
-            = [&] { return settings.frameGeometry().intersects(form.frameGeometry()); };
+        const auto isInTheWay = [&] {
+            const auto place = settings.frameGeometry();
+            const auto hidden = place.intersected(form.frameGeometry());
+            return 4 * hidden.width() > place.width() || hidden.contains(place.topRight());
+        };
         QVERIFY(isInTheWay());
         QTRY_VERIFY(!isInTheWay());
         // Also when it is open already, behind them.
+        settings.move(settings.x() - 20, settings.y());
         form.move(settings.pos());
         QTRY_VERIFY(isInTheWay());
         DesktopWindows::activateCentered(settings);
