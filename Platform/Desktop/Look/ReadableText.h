@@ -8,6 +8,10 @@ class QWidget;
 /// read-only.
 void refuseInputMethods(QWidget& view);
 
+/// Shows the text cursor only to those who go through the text by keys. It stands before the first
+/// character of a text that has just opened, and made "13" of a 3.
+void hideUnusedCursor(QWidget& view);
+
 /// Makes a text view one that nobody edits, but that the arrow keys go through: so it scrolls
 /// without a wheel, and a screen reader says line after line.
 template <class TextView> void makeReadable(TextView& view)
@@ -15,4 +19,5 @@ template <class TextView> void makeReadable(TextView& view)
     view.setReadOnly(true);
     view.setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
     refuseInputMethods(view);
+    hideUnusedCursor(view);
 }

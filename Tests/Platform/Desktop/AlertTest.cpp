@@ -327,6 +327,24 @@ private Q_SLOTS:
         QVERIFY(!query.value(Qt::ImEnabled).toBool());
     }
 
+    /// The text cursor would stand beside it like one more character.
+    void aShortTextShowsNothingButItself()
+    {
+        const auto makeText = [] {
+            auto* text = new QPlainTextEdit("3");
+            makeReadable(*text);
+            return text;
+        };
+        Alert { .message = "Lines", .accessory = makeText }.ask(nullptr);
+        auto* alert = openAlert("Lines");
+        auto* text = alert->findChild<QPlainTextEdit*>();
+        QCOMPARE(alert->focusWidget(), text);
+        QCOMPARE(text->cursorWidth(), 0);
+        QTest::keyClick(text, Qt::Key_Right);
+        QVERIFY(text->cursorWidth() > 0);
+        alert->close();
+    }
+
     void theEndOfALongWarningIsInSight()
     {
         const auto reasons = QString("It may read all files.\n").repeated(60) + '\n';
