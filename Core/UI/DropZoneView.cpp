@@ -3,6 +3,7 @@
 #include "Common/Views/Label.h"
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/ControlShapes.h"
@@ -104,6 +105,22 @@ void DropZoneView::takeFiles(const QStringList& files)
     setFiles(m_options.allowMultiple ? m_files + files : files);
 }
 
+/// The zone may show no more than a number, and people would believe that all of them are in it.
+void DropZoneView::tellOfOthers(const QStringList& dropped, const QStringList& accepted)
+{
+    QStringList names;
+    for (const auto& path : dropped) {
+        if (!accepted.contains(path))
+            names.append(QFileInfo(path).fileName());
+    }
+    if (names.isEmpty())
+        return;
+    const auto isForOne = !m_options.allowMultiple && !accepted.isEmpty();
+    Alert::tell(window(),
+        isForOne ? localized("只能选择一个文件。") : localized("不能选择这种类型的文件。"),
+        localized("未添加：") + '\n' + names.join('\n'));
+}
+
 void DropZoneView::updateFileList()
 {
     const auto isEmpty = m_files.isEmpty();
@@ -181,7 +198,9 @@ void DropZoneView::dragLeaveEvent(QDragLeaveEvent*) { setHighlighted(false); }
 void DropZoneView::dropEvent(QDropEvent* event)
 {
     setHighlighted(false);
-    const auto accepted = acceptedPaths(filePaths(*event->mimeData()));
+    const auto dropped = filePaths(*event->mimeData());
+    const auto accepted = acceptedPaths(dropped);
+    tellOfOthers(dropped, accepted);
     if (accepted.isEmpty())
         return event->ignore();
     event->setDropAction(Qt::CopyAction);

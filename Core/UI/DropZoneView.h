@@ -42,6 +42,7 @@ protected:
 private:
     /// Joins the others or takes their place.
     void takeFiles(const QStringList& files);
+    void tellOfOthers(const QStringList& dropped, const QStringList& accepted);
     void updateFileList();
     void showFileNames();
     void setHighlighted(bool isHighlighted);

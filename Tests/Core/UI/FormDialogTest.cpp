@@ -244,7 +244,10 @@ private Q_SLOTS:
             "dropzone takes the first that fits",
             R"("type": "dropzone", "allowedTypes": ["PNG", ".jpg"])", "[]",
             [](const Form& form) {
+                ScriptedAlerts alerts;
+                alerts.answerNext("确定");
                 UserActs::drop(control(form), { "/c.gif", "/none", "/B.JPEG", "/a.png" });
+                QCOMPARE(alerts.lastMessage(), "只能选择一个文件。");
             },
             R"(["/B.JPEG"])");
         row(
@@ -255,10 +258,16 @@ private Q_SLOTS:
             },
             R"(["/a","/b","/a"])");
         row(
-            "dropzone refuses",
-            R"("type": "dropzone", "allowedTypes": ["png"], "default": ["/a.png"])",
-            R"(["/a.png"])", [](const Form& form) { UserActs::drop(control(form), { "/b.txt" }); },
-            R"(["/a.png"])");
+            "dropzone says what it refuses",
+            R"("type": "dropzone", "allowedTypes": ["png"], "multiple": true, "default": "/a.png")",
+            R"(["/a.png"])",
+            [](const Form& form) {
+                ScriptedAlerts alerts;
+                alerts.answerNext("确定");
+                UserActs::drop(control(form), { "/b.txt", "/b.png", "/c.txt" });
+                QCOMPARE(alerts.asked().first().detail, "未添加：\nb.txt\nc.txt");
+            },
+            R"(["/a.png","/b.png"])");
         row(
             "dropzone is clicked", R"("type": "dropzone")", "[]",
             [](const Form& form) {
