@@ -187,7 +187,11 @@ void DockedIcon::paintEvent(QPaintEvent*)
 {
     if (!m_comparison.isActive())
         m_comparison.start(untilThePanelIsDrawn);
-    QPainter(this).drawImage(rect(), m_drawing.image(size(), devicePixelRatioF(), textColor()));
+    QPainter painter(this);
+    // The panel has to be seen where `panelColor()` looks, or letters there are compared with
+    // themselves.
+    painter.setClipRegion(QRegion(rect()) - QRegion(0, 0, 1, 1));
+    painter.drawImage(rect(), m_drawing.image(size(), devicePixelRatioF(), textColor()));
 }
 
 void DockedIcon::askForWidth()

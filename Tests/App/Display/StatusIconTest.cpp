@@ -269,6 +269,17 @@ private Q_SLOTS:
         panel.waitForFinished(patience);
     }
 
+    /// There it compares its colour with that of the panel.
+    void leavesACornerFree()
+    {
+        QPixmap letter(48, 48);
+        letter.fill(Qt::red);
+        DockedIcon icon({ .icon = letter }, {});
+        const auto picture = icon.grab().toImage();
+        QCOMPARE(picture.pixelColor(2, 2), QColor(Qt::red));
+        QVERIFY(picture.pixelColor(0, 0) != QColor(Qt::red));
+    }
+
     void initTestCase() { m_controller->showStatusItem(); }
 
 private:
