@@ -94,7 +94,7 @@ function app.system.setLoginItem(enable) end
 ---@return string locale for dates and numbers, such as `"de_DE"`
 function app.system.locale() end
 
----@return string language of the program, such as `"en"` or `"zh-Hans"`
+---@return string language that the person prefers, such as `"en"`, `"de"` or `"zh-Hans"`, also where the program speaks another. `app.i18n` picks the plugin's texts
 function app.system.language() end
 
 ---@return string timezone such as `"Europe/Berlin"`
