@@ -21,16 +21,10 @@ LuaCall::Reads& LuaCall::readsOf(const Value& table) const
     return m_reads.emplace_back(Reads { .table = table });
 }
 
-void LuaCall::noteLook(const Value& table) const
+void LuaCall::noteOption(const Value& table, const QString& key, bool isOfUse) const
 {
     std::scoped_lock lock(m_mutex);
-    readsOf(table);
-}
-
-void LuaCall::noteRead(const Value& table, const QString& key) const
-{
-    std::scoped_lock lock(m_mutex);
-    readsOf(table).keys.insert(key);
+    readsOf(table).keys[key] |= isOfUse;
 }
 
 void LuaCall::noteWholeRead(const Value& table) const
@@ -39,18 +33,19 @@ void LuaCall::noteWholeRead(const Value& table) const
     readsOf(table).isWhole = true;
 }
 
-QStringList LuaCall::unreadOptions() const
+QMap<QString, bool> LuaCall::unreadOptions() const
 {
     std::scoped_lock lock(m_mutex);
-    QStringList unread;
+    QMap<QString, bool> unread;
     for (const auto& reads : m_reads) {
         const auto options = reads.table.dictionary().value_or(Value::Dictionary());
         if (reads.isWhole || std::ranges::any_of(options.keys(), isHandleKey))
             continue;
         for (auto option = options.begin(); option != options.end(); ++option) {
+            const auto name = *option.key().text();
             // An empty table may be meant as a list.
-            if (option.value() != Value::Dictionary() && !reads.keys.contains(*option.key().text()))
-                unread.append(*option.key().text());
+            if (option.value() != Value::Dictionary() && !reads.keys.value(name))
+                unread.insert(name, reads.keys.contains(name));
         }
     }
     return unread;
@@ -181,14 +176,14 @@ LuaOptions::LuaOptions(const Value& table, std::shared_ptr<const LuaCall> call)
 const Value& LuaOptions::given(const QString& key) const
 {
     if (m_isPresent && m_call)
-        m_call->noteLook(m_table);
+        m_call->noteOption(m_table, key, false);
     return m_table[key];
 }
 
 void LuaOptions::noteUse(const QString& key) const
 {
     if (m_isPresent && m_call)
-        m_call->noteRead(m_table, key);
+        m_call->noteOption(m_table, key, true);
 }
 
 const Value& LuaOptions::asValue() const

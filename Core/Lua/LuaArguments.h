@@ -7,7 +7,7 @@
 #include <atomic>
 #include <mutex>
 #include <QHash>
-#include <QSet>
+#include <QMap>
 #include <tuple>
 #include <vector>
 
@@ -26,12 +26,10 @@ public:
 
     // Which options have been of use. From any thread.
 
-    /// The handler looks into the table.
-    void noteLook(const Value& table) const;
-    void noteRead(const Value& table, const QString& key) const;
+    void noteOption(const Value& table, const QString& key, bool isOfUse) const;
     void noteWholeRead(const Value& table) const;
     /// Of the tables that the handler has looked into. Handles are none of them.
-    QStringList unreadOptions() const;
+    QMap<QString, bool> unreadOptions() const;
 
     // The same for the first arguments, by position.
 
@@ -41,7 +39,8 @@ public:
 private:
     struct Reads {
         Value table;
-        QSet<QString> keys = {};
+        /// Those that were looked up, and whether they were of use.
+        QHash<QString, bool> keys = {};
         bool isWhole = false;
     };
     Reads& readsOf(const Value& table) const;
@@ -143,8 +142,12 @@ public:
     const char* loss() const { return m_loss; }
     /// Among them, or inside them.
     bool haveFunctions() const { return m_call && !m_call->functions.empty(); }
-    /// Options that were passed and of no use, so perhaps misspelt or of another kind.
-    QStringList unreadOptions() const { return m_call ? m_call->unreadOptions() : QStringList(); }
+    /// Options that were passed and of no use. True for those that are known: they are of another
+    /// kind.
+    QMap<QString, bool> unreadOptions() const
+    {
+        return m_call ? m_call->unreadOptions() : QMap<QString, bool>();
+    }
     /// The positions of values that were of no use, since they are of another kind.
     QList<qsizetype> unusedPositions() const;
 

@@ -187,10 +187,13 @@ LuaResult LuaPluginAPI::cutShort()
     return Value();
 }
 
-void LuaPluginAPI::noteUnreadOptions(const QString& function, const QStringList& options)
+void LuaPluginAPI::noteUnreadOptions(const QString& function, const QMap<QString, bool>& options)
 {
-    for (const auto& option : options)
-        noteOnce(function + " doesn't use the option “" + option + "”");
+    for (auto option = options.begin(); option != options.end(); ++option) {
+        const auto* isOfNoUse
+            = option.value() ? " can't use the value of the option “" : " doesn't use the option “";
+        noteOnce(function + isOfNoUse + option.key() + "”");
+    }
 }
 
 void LuaPluginAPI::noteOnce(const QString& note)

@@ -99,8 +99,9 @@ public:
     /// Ends the running function: its plugin is going, so what it asks or waits for never comes.
     LuaResult cutShort();
 
-    /// Tells the plugin's author, once for each, which options a function has no use for.
-    void noteUnreadOptions(const QString& function, const QStringList& options);
+    /// Tells the plugin's author, once for each, which options a function has no use for. True for
+    /// those that it knows.
+    void noteUnreadOptions(const QString& function, const QMap<QString, bool>& options);
 
     /// Ends what a module keeps for this plugin. Runs when the plugin is unloaded, perhaps more
     /// than once. The object may be going away: keep its number(), not the object.

@@ -142,8 +142,7 @@ QVBoxLayout* FormDialogController::buildFormControls(const Value::List& fields, 
         if (*description.type == QLatin1String("label"))
             texts << description.shownText("text").value_or(QString());
         auto* field = description.isComplete() ? FormField::make(description) : nullptr;
-        for (const auto& key : description.unreadKeys())
-            m_unreadProperties.append({ *description.type, key });
+        m_unreadProperties.append({ *description.type, description.unreadKeys() });
         if (!description.isComplete())
             continue;
         if (field) {

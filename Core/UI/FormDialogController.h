@@ -57,8 +57,8 @@ public:
     /// What the fields hold now, by their ids.
     Value::Dictionary collectValues() const;
 
-    /// What the fields were told and have no use for: the field's type and the key.
-    const QList<std::pair<QString, QString>>& unreadProperties() const
+    /// What the fields were told and have no use for: the field's type and the keys.
+    QList<std::pair<QString, QMap<QString, bool>>> unreadProperties() const
     {
         return m_unreadProperties;
     }
@@ -82,7 +82,7 @@ private:
     QList<FormField*> m_controls;
     /// The last field with each id.
     QHash<QString, FormField*> m_controlMap;
-    QList<std::pair<QString, QString>> m_unreadProperties;
+    QList<std::pair<QString, QMap<QString, bool>>> m_unreadProperties;
 
     std::optional<Value::Dictionary> m_result;
     OnSubmit m_onSubmitCallback;

@@ -91,15 +91,15 @@ bool FormFieldDescription::isComplete() const
     return type == QLatin1String("label") || type == QLatin1String("separator") || (id && label);
 }
 
-QStringList FormFieldDescription::unreadKeys() const
+QMap<QString, bool> FormFieldDescription::unreadKeys() const
 {
-    QStringList unread;
+    QMap<QString, bool> unread;
     const auto properties = m_properties.dictionary().value_or(Value::Dictionary());
     for (auto entry = properties.begin(); entry != properties.end(); ++entry) {
         const auto name = entry.key().text();
         // An empty table may be a list that is filled later.
-        if (name && entry.value() != Value::Dictionary() && !m_readKeys.contains(*name))
-            unread.append(*name);
+        if (name && entry.value() != Value::Dictionary() && !m_reads.value(*name))
+            unread.insert(*name, m_reads.contains(*name));
     }
     return unread;
 }

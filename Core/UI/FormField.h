@@ -3,7 +3,8 @@
 #include "Platform/Base/Values/Flag.h"
 
 #include <QDate>
-#include <QSet>
+#include <QHash>
+#include <QMap>
 #include <QWidget>
 
 class QVBoxLayout;
@@ -34,8 +35,8 @@ public:
     std::optional<QDate> date(const char* key) const;
     /// Does it say all that its type needs?
     bool isComplete() const;
-    /// Entries that were of no use, perhaps since they are misspelt or of another kind.
-    QStringList unreadKeys() const;
+    /// Entries that were of no use. True for those that are known: they are of another kind.
+    QMap<QString, bool> unreadKeys() const;
 
     const std::optional<QString> type;
     const std::optional<QString> id;
@@ -46,13 +47,13 @@ private:
     template <class Entry>
     std::optional<Entry> used(const char* key, std::optional<Entry> entry) const
     {
-        if (entry)
-            m_readKeys.insert(key);
+        m_reads[key] |= entry.has_value();
         return entry;
     }
 
     Value m_properties;
-    mutable QSet<QString> m_readKeys;
+    /// The keys that were looked up, and whether their entries were of use.
+    mutable QHash<QString, bool> m_reads;
 };
 
 /// One row of a form: its caption, and the control that holds the value. Each field type is a

@@ -96,11 +96,12 @@ void RemoteForms::endSubmitted(const QString& formId)
     });
 }
 
-QList<std::pair<QString, QString>> RemoteForms::unreadProperties(const QString& formId) const
+QList<std::pair<QString, QMap<QString, bool>>> RemoteForms::unreadProperties(
+    const QString& formId) const
 {
     return MainQueue::sync([&] {
         const auto form = m_forms.value(formId);
-        return form ? form->unreadProperties() : QList<std::pair<QString, QString>>();
+        return form ? form->unreadProperties() : decltype(form->unreadProperties()) {};
     });
 }
 

@@ -26,8 +26,8 @@ public:
     /// An owner also says when a submitted form ends: with `endSubmitted`.
     QString show(const QString& title, const Value::List& fields, double width, double maxHeight,
         const QString& owner = {});
-    /// What the fields of an open form have no use for: the field's type and the key.
-    QList<std::pair<QString, QString>> unreadProperties(const QString& formId) const;
+    /// What the fields of an open form have no use for: the field's type and the keys.
+    QList<std::pair<QString, QMap<QString, bool>>> unreadProperties(const QString& formId) const;
     /// Waits for the form's next event. One thread at a time; never the main thread.
     FormEvent waitForEvent(const QString& formId);
     void updateField(const QString& formId, const QString& fieldId, const Value& properties);

@@ -122,8 +122,12 @@ void checkSetting(const Value& properties, QStringList& keys)
     const std::unique_ptr<FormField> field(FormField::make(description));
     if (!field)
         return printUnknown("type of a setting", type);
-    for (const auto& key : description.unreadKeys())
-        print("a setting of the type “" + type + "” doesn't use its “" + key + "”");
+    const auto unread = description.unreadKeys();
+    for (auto entry = unread.begin(); entry != unread.end(); ++entry) {
+        const auto* isOfNoUse
+            = entry.value() ? "” can't use the value of its “" : "” doesn't use its “";
+        print("a setting of the type “" + type + isOfNoUse + entry.key() + "”");
+    }
     const auto key = description.id.value_or(QString());
     if (!key.isEmpty() && keys.contains(key))
         print("two settings have the key “" + key + "”, so only one of them is stored");

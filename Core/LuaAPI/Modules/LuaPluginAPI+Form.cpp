@@ -194,8 +194,8 @@ LuaResult FormModule::form(LuaPluginAPI& api, const LuaArguments& arguments)
             config.number("maxHeight").value_or(500),
             callbacks.areGiven() ? api.pluginId() : QString());
         api.addRunEnding([formId] { RemoteForms::shared().closeUnlessFilledIn(formId); });
-        for (const auto& [type, key] : RemoteForms::shared().unreadProperties(formId))
-            api.noteUnreadOptions("A “" + type + "” field of app.dialog.form", { key });
+        for (const auto& [type, keys] : RemoteForms::shared().unreadProperties(formId))
+            api.noteUnreadOptions("A “" + type + "” field of app.dialog.form", keys);
     };
     if (!callbacks.areGiven()) {
         MainQueue::sync(AwaitedDialogs::opening(show));

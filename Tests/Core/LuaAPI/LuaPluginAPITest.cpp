@@ -144,7 +144,7 @@ private Q_SLOTS:
             << QStringList { "app.file.find doesn't use the option “nam”" };
         QTest::newRow("of another kind")
             << "app.file.find('/tmp', { name = { '*.jpg' }, limit = 1 })"
-            << QStringList { "app.file.find doesn't use the option “name”" };
+            << QStringList { "app.file.find can't use the value of the option “name”" };
         QTest::newRow("gap in a list")
             << "app.dialog.choose { 'a', nil, 'c' } app.dialog.alert { title = 'a', message = 'a',"
                " buttons = { 'a', nil, 'c' } }"
@@ -181,14 +181,17 @@ private Q_SLOTS:
                " { type = 'date', id = 'c', label = 'c', default = '25.12.2026' } } }"
             << QStringList {
                    "A “text” field of app.dialog.form doesn't use the option “placeholder”",
-                   "A “select” field of app.dialog.form doesn't use the option “options”",
-                   "A “date” field of app.dialog.form doesn't use the option “default”"
+                   "A “select” field of app.dialog.form can't use the value of the option "
+                   "“options”",
+                   "A “date” field of app.dialog.form can't use the value of the option “default”"
                };
         QTest::newRow("a field that doesn't appear")
             << "app.dialog.form { title = 'a', onLoad = function(form) form:close() end, fields = {"
                " { type = 'checkbox', id = 1, label = 'a' },"
                " { type = 'checkbox', id = 'b', label = 2030 } } }"
-            << QStringList { "A “checkbox” field of app.dialog.form doesn't use the option “id”" };
+            << QStringList {
+                   "A “checkbox” field of app.dialog.form can't use the value of the option “id”"
+               };
         QTest::newRow("empty lists are none")
             << "app.file.find('/tmp', { name = {}, limit = 1 }) app.dialog.form { title = 'a', "
                "fields = {"
