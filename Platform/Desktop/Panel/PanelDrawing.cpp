@@ -69,6 +69,7 @@ QStringList halves(const QString& text)
 struct Lines {
     QStringList texts;
     int size;
+    /// And in letters of a usual size.
     bool isWhole;
 };
 
@@ -80,16 +81,22 @@ Lines fit(const QString& title, int width)
             return { { title }, size, true };
     }
     auto lines = halves(title);
-    bool isWhole = true;
-    for (auto& line : lines) {
-        if (widthOf(line, leastTitleSize) * narrowest <= width)
-            continue;
-        // A number that is merely cut would be another one.
-        line = QFontMetrics(Appearance::font(leastTitleSize))
-                   .elidedText(line, Qt::ElideRight, width);
-        isWhole = false;
+    // Panels don't grow with the user's texts, and even small letters tell more than "1…".
+    constexpr int usualSize = PanelDrawing::usualSize;
+    const int smallest = std::max(1, leastTitleSize * std::min(width, usualSize) / usualSize);
+    for (int size = leastTitleSize; size >= smallest; --size) {
+        const auto fits
+            = [&](const QString& line) { return widthOf(line, size) * narrowest <= width; };
+        if (std::ranges::all_of(lines, fits))
+            return { lines, size, size == leastTitleSize };
     }
-    return { lines, leastTitleSize, isWhole };
+    for (auto& line : lines) {
+        // A number that is merely cut would be another one.
+        if (widthOf(line, leastTitleSize) * narrowest > width)
+            line = QFontMetrics(Appearance::font(leastTitleSize))
+                       .elidedText(line, Qt::ElideRight, width);
+    }
+    return { lines, leastTitleSize, false };
 }
 
 void drawLine(QPainter& painter, const QRect& rect, const QString& text, int size,

@@ -280,6 +280,18 @@ private Q_SLOTS:
         QVERIFY(picture.pixelColor(0, 0) != QColor(Qt::red));
     }
 
+    /// The panel is as high as before then, so its items have less room.
+    void showsShortTitlesWithLargerTextsToo()
+    {
+        for (const auto ratio : { 1.25, 1.5, 2.0 }) {
+            const auto size = QSize(24, 24) / ratio;
+            const auto pictureOf = [&](const QString& title) {
+                return PanelDrawing { .title = title }.image(size, ratio, Qt::black);
+            };
+            QVERIFY(pictureOf("12:34") != pictureOf("12:35"));
+        }
+    }
+
     void initTestCase() { m_controller->showStatusItem(); }
 
 private:
