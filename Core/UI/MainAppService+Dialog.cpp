@@ -24,6 +24,22 @@ Alert::Style alertStyle(const QString& name)
     return name == "critical" ? Alert::Style::Critical : Alert::Style::Information;
 }
 
+/// More than usual where the items need it: cut in their middle, several files would look the same.
+int widthFor(const QStringList& items)
+{
+    constexpr int widest = 600;
+    // Check boxes or an arrow, and the scroll bar.
+    constexpr int besideText = 50;
+    const QFontMetrics metrics(Appearance::font());
+    int width = accessoryWidth;
+    for (const auto& item : items) {
+        width = std::max(width, metrics.horizontalAdvance(item.left(widest)) + besideText);
+        if (width >= widest)
+            return widest;
+    }
+    return width;
+}
+
 /// Lays out in no time. A single line of 200,000 letters would hold up all windows for seconds.
 QString withShortLines(const QString& text)
 {
@@ -98,13 +114,13 @@ std::optional<QList<int>> MainAppService::showChooserDialog(const QString& title
     const auto accessory = [=]() -> QWidget* {
         if (multiSelect) {
             auto* list = new CheckList(items, *chosen);
-            list->setFixedSize(accessoryWidth, list->heightFor(200));
+            list->setFixedSize(widthFor(items), list->heightFor(200));
             list->onChange = [chosen](const QList<int>& positions) { *chosen = positions; };
             return list;
         }
         auto* box = new ChoiceBox;
         box->addItems(items);
-        box->setFixedSize(accessoryWidth, 28);
+        box->setFixedSize(widthFor(items), 28);
         box->setCurrentIndex(preselected);
         QObject::connect(box, &QComboBox::currentIndexChanged, box,
             [chosen](int position) { *chosen = { position }; });

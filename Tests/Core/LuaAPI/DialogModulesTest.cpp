@@ -162,9 +162,10 @@ private Q_SLOTS:
 
         alerts.answerNext("好");
         PluginSandbox fourth;
-        fourth.run("local panel = app.progress.create { title = 'Left to two' }"
-                   " app.thread.create(function() panel:update(5) error('Refused', 0) end)"
-                   " app.thread.create(function() while not isOver do app.thread.sleep(1) end end)");
+        fourth.run(
+            "local panel = app.progress.create { title = 'Left to two' }"
+            " app.thread.create(function() panel:update(5) error('Refused', 0) end)"
+            " app.thread.create(function() while not isOver do app.thread.sleep(1) end end)");
         QTRY_COMPARE(alerts.asked().last().detail, "Refused");
         QVERIFY(openDialog("Left to two"));
         fourth.run("isOver = true");
@@ -340,6 +341,12 @@ private Q_SLOTS:
             QTest::keyClick(&list, Qt::Key_Space);
         };
 
+        const Fill spaceOnceReadable = [space](QWidget& list) {
+            const auto name = dynamic_cast<QListWidget&>(list).item(0)->text();
+            if (list.fontMetrics().horizontalAdvance(name) < list.width())
+                space(list);
+        };
+
         row("third button", "alert{title='t', message='m', buttons={'a', 'b', 'c'}}", "c", "3");
         row("no button given", "alert{title='t', message='m', buttons={}}", "确定", "1");
         row("button left out", "alert{title='t', message='m', buttons={'a', nil, 'c'}}", "",
@@ -357,6 +364,10 @@ private Q_SLOTS:
         row("several", "choose({{text='a', id=1}, 'b'}, {multiSelect=true, defaultIndex=1})", "好",
             R"([{"id":1,"text":"a"},"b"])", upAndSpace);
         row("nothing ticked", "choose({'a'}, {multiSelect=true})", "好", "null", space);
+        row("long names",
+            "choose({'2026-11-03 Stadtwerke Power Office Invoice 4711.pdf'}, {multiSelect=true,"
+            " defaultIndex=-1})",
+            "好", R"(["2026-11-03 Stadtwerke Power Office Invoice 4711.pdf"])", spaceOnceReadable);
         row("cancelled choice", "choose({'a'})", "取消", "null");
         row("no items", "choose({})", "", R"("Missing items argument")");
         row("no usable item", "choose({true, {}})", "", R"("No valid items provided")");
