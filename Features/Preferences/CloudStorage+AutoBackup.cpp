@@ -42,6 +42,12 @@ bool CloudStorage::isAutoBackupLate() const
     return !last || std::abs(last->secsTo(QDateTime::currentDateTime())) > longestAge;
 }
 
+bool CloudStorage::isAutoBackupFailing() const
+{
+    return isAutoBackupLate()
+        && (!lastCheckAt() || !isAvailable() || UserDefaults::standard().value(lateFailureKey));
+}
+
 void CloudStorage::noteFailure(const CloudStorageError& error)
 {
     if (!isAutoBackupLate())

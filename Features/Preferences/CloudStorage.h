@@ -75,8 +75,11 @@ public:
     bool isLastBackupRestored() const;
     /// Why the automatic backup waits for the user, as a sentence.
     std::optional<QString> autoBackupObstacle() const;
-    /// Has it failed for days, or always?
+    /// Was there none for days, or ever?
     bool isAutoBackupLate() const;
+    /// The same when it has been tried, or can't be: after days without the computer the next one
+    /// is about to be made.
+    bool isAutoBackupFailing() const;
 
     /// Backs up changes in the background when the user wants that, once a day. See `backup()`.
     void autoBackupIfNeeded(AutoBackup when);

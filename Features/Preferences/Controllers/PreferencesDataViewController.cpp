@@ -231,11 +231,12 @@ void PreferencesDataViewController::updateLastBackup()
         return;
     }
     const auto check = CloudStorage::shared().lastCheckAt();
-    const bool isLate = isAutomatic && CloudStorage::shared().isAutoBackupLate();
+    const bool isFailing = isAutomatic && CloudStorage::shared().isAutoBackupFailing();
     if (!last)
         show(*m_lastBackup,
-            isLate ? localized("自动备份已开启，但还没有成功备份过") : localized("还没有备份过"));
-    else if (isLate)
+            isFailing ? localized("自动备份已开启，但还没有成功备份过")
+                      : localized("还没有备份过"));
+    else if (isFailing)
         show(*m_lastBackup, localized("自动备份似乎没有成功，上次备份：%@", dateText(*last)));
     else if (m_isLastBackupGone)
         show(*m_lastBackup, localized("上次备份：%@，它已经不在云端文件夹里", dateText(*last)));
@@ -246,7 +247,7 @@ void PreferencesDataViewController::updateLastBackup()
             localized("上次备份：%@，到 %@ 为止没有新改动", dateText(*last), dateText(*check)));
     else
         show(*m_lastBackup, localized("上次备份：%@", dateText(*last)));
-    m_lastBackup->setTextColor(isLate ? SystemColor::Orange : SystemColor::SecondaryLabel);
+    m_lastBackup->setTextColor(isFailing ? SystemColor::Orange : SystemColor::SecondaryLabel);
 }
 
 void PreferencesDataViewController::lookForLastBackup()

@@ -623,8 +623,13 @@ private Q_SLOTS:
             return shell.shown.contains("data");
         }));
 
-        // The automatic backup has waited for the folder.
-        storage.setLastBackupAt(QDateTime::currentDateTime().addDays(-4));
+        // The computer was off. The next automatic backup is about to be made.
+        const auto longAgo = QDateTime::currentDateTime().addDays(-4);
+        storage.setLastBackupAt(longAgo);
+        PreferencesDataViewController paneAfterwards;
+        QVERIFY(shows(paneAfterwards, "上次备份：" + dateText(longAgo)));
+
+        // It has waited for the folder.
         Files::move(cloud, m_container.path("unplugged"));
         pane.view()->show();
         QTRY_VERIFY(!storage.isAvailable());
