@@ -448,7 +448,7 @@ void Files::move(const QString& source, const QString& destination, const CopySt
         removeOriginal(itself(source), itself(destination), copied);
     } catch (const FileError& error) {
         if (error.systemError == EINPROGRESS)
-            throw;
+            fail(Access::Writing, source, EINPROGRESS);
         // A part of it may have gone, so people must know that the copy is the whole one.
         Log::warning("[Files] Moved, but not removed: ", error);
         fail(Access::Writing, source, ENOTRECOVERABLE);

@@ -20,7 +20,6 @@
 #include <fcntl.h>
 #include <limits>
 #include <memory>
-#include <QFileInfo>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
 #include <vector>
@@ -444,12 +443,16 @@ CopiedItems TreeCopy::run(const QString& source, const QString& destination, Own
         incomplete.remove();
         if (RunningCopies::areStopped())
             Log::warning("[Files] Stopped and removed the copy of ", source, " to ", destination);
-        // Such as a download that has just got its final name. People look for the folder.
+        // All of it has stayed, which the name of one file in it doesn't tell: that may be a log,
+        // or a download that has just got its final name.
         const auto error = errorAs<FileError>(std::current_exception());
-        if (owner == Owner::Kept && error && error->code() == FileError::NoSuchFileForReading
-            && error->path != source)
-            throw FileError::fromSystem(
-                Access::Writing, EINPROGRESS, QFileInfo(error->path).path());
+        const bool isChanged = error
+            && (error->systemError == EINPROGRESS
+                || error->code() == FileError::NoSuchFileForReading);
+        if (owner == Owner::Kept && isChanged && error->path != source) {
+            Log::warning("[Files] Changed on its way: ", error->path);
+            throw FileError::fromSystem(Access::Writing, EINPROGRESS, source);
+        }
         throw;
     }
 }

@@ -686,27 +686,37 @@ private Q_SLOTS:
         QCOMPARE(Files::list(disk.filePath("copy")).size(), 1);
     }
 
-    void aMoveSaysThatItsFolderWasChanged()
+    void aMoveSaysThatItsFolderHasStayed_data()
     {
+        QTest::addColumn<Work>("change");
+        QTest::newRow("downloads end") << Work([](const QString& folder) {
+            for (const auto& name : Files::list(folder).filter(".part"))
+                Files::move(folder + '/' + name, folder + '/' + name.chopped(5));
+        });
+        QTest::newRow("a log is written") << Work([](const QString& folder) {
+            Files::writeContents(folder + "/logs/server", "more text");
+        });
+    }
+    void aMoveSaysThatItsFolderHasStayed()
+    {
+        QFETCH(Work, change);
         const QTemporaryDir disk;
         const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
         const auto folder = disk.filePath("folder");
-        Files::makeFolder(folder);
-        for (const auto* name : { "/a.part", "/b.part" })
+        Files::makeFolder(folder + "/logs");
+        for (const auto* name : { "/a.part", "/b.part", "/logs/server" })
             Files::createFile(folder + name, "text");
-        const auto endDownloads = [&](qint64) {
-            for (const auto& name : Files::list(folder).filter(".part"))
-                Files::move(folder + '/' + name, folder + '/' + name.chopped(5));
-            return true;
-        };
         try {
-            Files::move(folder, otherDisk.filePath("folder"), endDownloads);
+            Files::move(folder, otherDisk.filePath("folder"), [&](qint64) {
+                change(folder);
+                return true;
+            });
             QFAIL("It was moved.");
         } catch (const FileError& error) {
             QCOMPARE(error.systemError, EINPROGRESS);
             QCOMPARE(error.path, folder);
         }
-        QCOMPARE(Files::list(folder), QStringList({ "a", "b" }));
+        QCOMPARE(Files::list(folder).size(), 3);
         QCOMPARE(Files::list(otherDisk.path()), QStringList());
     }
 
