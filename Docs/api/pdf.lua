@@ -4,6 +4,8 @@
 ---
 ---Pages count from 1. Several are a text, `"1,3-5"`; those that the document doesn't have are left out, and so is what isn't written like that, such as `3-`. Existing files are replaced.
 ---
+---`split` and `toImages` write files that end in the number of their page. **`app.file.glob` answers `a_page10` before `a_page2`**, so count from 1 to `app.pdf.info(path).pageCount` to take them in their order.
+---
 ---New documents have no bookmarks, title or author, and no attached files, such as the data of an electronic invoice: **keep the old ones** where people need these.
 ---@class app.pdf
 app.pdf = {}
