@@ -8,6 +8,7 @@
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/LeftToItsComputer.h"
+#include "Platform/Base/Files/PortableName.h"
 #include "Platform/Base/Files/Trash.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -95,23 +96,24 @@ QStringList FileTemplateManager::getAllTemplates() const
 QString FileTemplateManager::addTemplate(
     const QString& source, const std::optional<QString>& displayName, const CopyStep& step)
 {
-    const auto name = QFileInfo(displayName.value_or(source)).fileName();
+    // A sync program that refuses the name would leave the template out of all backups.
+    const auto name = portableName(QFileInfo(displayName.value_or(source)).fileName());
     // A copy of a named pipe is one, too, and nothing can be made from it.
     if (isPassedOver(name) || (Files::exists(source) && !QFileInfo(source).isFile())) {
         throw AppError(
             "FileTemplateManager", 1, localized("「%@」不是普通文件，不能用作模板。", name));
     }
     const auto folder = AppPaths::templatesDirectory() + '/';
-    QSet<QString> taken;
+    QStringList taken;
     for (const auto& path : getAllTemplates()) {
         const auto other = QFileInfo(path).fileName();
         if (other == name && isSameFile(source, path))
             return path;
         // Items name their template by that alone, so it would become another for them.
-        taken.insert(folder + other);
+        taken.append(folder + other);
     }
-    const auto path = uniqueDestinationPath(
-        folder + name, [&](const QString& other) { return taken.contains(other); });
+    const auto path = uniqueDestinationPath(folder + name,
+        [&](const QString& other) { return taken.contains(other, Qt::CaseInsensitive); });
     // A link would lose its file when that moves, or at once.
     Files::copy(behindLinks(source), path, step);
     // Users may delete the original at once.

@@ -9,6 +9,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/InsideFolder.h"
+#include "Platform/Base/Files/PortableName.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/ReadCache.h"
@@ -115,13 +116,18 @@ QByteArray encoded(const QImage& image)
 QString store(const QImage& image, const QString& source)
 {
     const auto bytes = encoded(image);
-    auto name = QFileInfo(source).completeBaseName() + ".png";
+    // A sync program that refuses the name would leave the icon out of all backups.
+    auto name = portableName(QFileInfo(source).completeBaseName() + ".png");
     try {
         if (const auto known = knownName(bytes)) {
             name = *known;
         } else {
             // A picture of this name may belong to another item.
-            const auto path = uniqueDestinationPath(AppPaths::iconsDirectory() + '/' + name);
+            const auto folder = AppPaths::iconsDirectory();
+            const auto taken = QDir(folder).entryList(QDir::Files);
+            const auto path = uniqueDestinationPath(folder + '/' + name, [&](const QString& other) {
+                return taken.contains(QFileInfo(other).fileName(), Qt::CaseInsensitive);
+            });
             Files::createFile(path, bytes);
             hurryToDisk(path);
             name = QFileInfo(path).fileName();

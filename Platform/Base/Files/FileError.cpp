@@ -1,12 +1,11 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/PortableName.h"
 #include "Platform/Base/Localized.h"
 
-#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <QFileInfo>
-#include <QRegularExpression>
 
 namespace {
 
@@ -34,21 +33,6 @@ bool isDiskGone(int systemError)
         || systemError == EHOSTDOWN;
 }
 
-/// In names on disks that Windows can use, too.
-const QString refusedLetters = QStringLiteral("\\:*?\"<>|");
-
-bool isNameForLinuxOnly(const QString& name)
-{
-    // LaTeX has a folder "aux".
-    static const QRegularExpression devices(
-        QStringLiteral("^(aux|con|nul|prn|com\\d|lpt\\d) *(\\.|$)"),
-        QRegularExpression::CaseInsensitiveOption);
-    return name.endsWith('.') || name.endsWith(' ') || name.contains(devices)
-        || std::ranges::any_of(name, [](QChar letter) {
-               return letter < ' ' || refusedLetters.contains(letter);
-           });
-}
-
 /// For errors without a code of their own.
 QString whyNotWritten(int systemError, const QString& name)
 {
@@ -58,7 +42,7 @@ QString whyNotWritten(int systemError, const QString& name)
         return localized(
             "目标磁盘不能存放名为「%@」的项目。名称中不能有制表符、换行符或 %@ 这些字符，"
             "末尾不能是句点或空格，也不能是 aux、con、nul 等设备名。",
-            name, refusedLetters);
+            name, lettersForLinuxOnly);
     }
     if ((systemError == EINVAL || systemError == EILSEQ) && !textBytes(name).isValidUtf8())
         return localized("「%@」的名称不是 UTF-8 编码，目标磁盘不能存放。请先重命名。", name);

@@ -126,6 +126,22 @@ private Q_SLOTS:
         QVERIFY(actions.notifications.posted().last().body.contains(".gitlab-ci 2.yml"));
     }
 
+    /// Else they stay behind when a sync program takes a backup to another computer.
+    void templatesHaveNamesForEveryCloud()
+    {
+        ActionRunner actions;
+        const auto nameOf = [&](const QString& file, const QByteArray& text) {
+            const auto path = FileTemplateManager::shared().addTemplate(actions.file(file, text));
+            return QFileInfo(path).fileName();
+        };
+        QCOMPARE(nameOf("Why: 100% & more?.txt", "why"), "Why_ 100% & more_.txt");
+        QCOMPARE(nameOf("Why: 100% & more?.txt", "why"), "Why_ 100% & more_.txt");
+        QCOMPARE(nameOf("Letter to Dr.", "letter"), "Letter to Dr_");
+        QCOMPARE(nameOf("aux.txt", "aux"), "_aux.txt");
+        QCOMPARE(nameOf("Sermon.txt", "long"), "Sermon.txt");
+        QCOMPARE(nameOf("sermon.txt", "short"), "sermon 2.txt");
+    }
+
     void onlyFilesBecomeTemplates()
     {
         ActionRunner actions;

@@ -129,6 +129,11 @@ private Q_SLOTS:
         QCOMPARE(middle(IconLoader::loadIcon(other, 16)), QColor(Qt::blue));
         QCOMPARE(middle(IconLoader::loadIcon(item, 16)), QColor(Qt::cyan));
         QCOMPARE(IconLoader::importIcon(picture), other.iconPath);
+        // Names for every cloud.
+        paint(m_container.path("my icon.png"), Qt::green);
+        QCOMPARE(IconLoader::importIcon(m_container.path("my icon.png")), "icons/my icon 3.png");
+        paint(m_container.path("Why?.png"), Qt::darkYellow);
+        QCOMPARE(IconLoader::importIcon(m_container.path("Why?.png")), "icons/Why_.png");
 
         const auto document = m_container.path("page.pdf");
         {

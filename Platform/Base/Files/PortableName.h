@@ -1,0 +1,11 @@
+#pragma once
+
+#include <QString>
+
+/// Names on disks that Windows can use, too, and in many clouds, can't hold these.
+inline const QString lettersForLinuxOnly = QStringLiteral("\\:*?\"<>|");
+
+bool isNameForLinuxOnly(const QString& name);
+
+/// The name as all of them take it.
+QString portableName(QString name);
