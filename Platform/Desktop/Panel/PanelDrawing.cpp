@@ -45,16 +45,6 @@ int widthOf(const QString& text, int size)
     return int(std::ceil(QFontMetricsF(Appearance::font(size)).horizontalAdvance(text)));
 }
 
-/// Narrower letters where these are all that a title lacks to fit.
-QFont fontFor(const QString& text, int size, int width)
-{
-    auto font = Appearance::font(size);
-    const auto needed = widthOf(text, size);
-    if (needed > width && needed * narrowest <= width)
-        font.setStretch(100 * width / needed);
-    return font;
-}
-
 /// Two lines of about the same length; one where the text has no blank.
 QStringList halves(const QString& text)
 {
@@ -102,20 +92,26 @@ Lines fit(const QString& title, int width)
 void drawLine(QPainter& painter, const QRect& rect, const QString& text, int size,
     const std::optional<QColor>& color)
 {
-    const auto font = fontFor(text, size, rect.width());
-    const QFontMetrics metrics(font);
-    const auto x = rect.x() + std::max(0, (rect.width() - metrics.horizontalAdvance(text)) / 2);
-    const auto y = rect.y() + (rect.height() + metrics.capHeight()) / 2;
+    const auto font = Appearance::font(size);
+    const auto width = widthOf(text, size);
+    // Narrower letters where these are all that a title lacks to fit. As a property of the font,
+    // Chinese ones beside an English font would ignore it.
+    const bool isNarrowed = width > rect.width() && width * narrowest <= rect.width();
+    const auto baseline = rect.y() + (rect.height() + QFontMetrics(font).capHeight()) / 2;
+    painter.save();
+    painter.translate(rect.x() + std::max(0, (rect.width() - width) / 2), baseline);
+    painter.scale(isNarrowed ? double(rect.width()) / width : 1, 1);
     if (color) {
         painter.setFont(font);
         painter.setPen(*color);
-        painter.drawText(x, y, text);
-        return;
+        painter.drawText(0, 0, text);
+    } else {
+        QPainterPath path;
+        path.addText(0, 0, font, text);
+        painter.strokePath(path, QPen(edgeColor, 2));
+        painter.fillPath(path, Qt::white);
     }
-    QPainterPath path;
-    path.addText(x, y, font, text);
-    painter.strokePath(path, QPen(edgeColor, 2));
-    painter.fillPath(path, Qt::white);
+    painter.restore();
 }
 
 }

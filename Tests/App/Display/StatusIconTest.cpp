@@ -127,6 +127,10 @@ private:
 class StatusIconTest : public QObject {
     Q_OBJECT
 
+public:
+    /// Beside English texts, Chinese letters come from another font.
+    static void initMain() { qputenv("LANGUAGE", "en"); }
+
 private Q_SLOTS:
     void showsItselfInASmallPanel()
     {
@@ -290,6 +294,13 @@ private Q_SLOTS:
             };
             QVERIFY(pictureOf("12:34") != pictureOf("12:35"));
         }
+    }
+
+    void narrowsChineseTitlesThatBarelyFit()
+    {
+        const auto picture = PanelDrawing { .title = "口口口" }.image({ 22, 22 }, 4, Qt::black);
+        for (int y = 0; y < picture.height(); ++y)
+            QCOMPARE(qAlpha(picture.pixel(picture.width() - 1, y)), 0);
     }
 
     void initTestCase() { m_controller->showStatusItem(); }
