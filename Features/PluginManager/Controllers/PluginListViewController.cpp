@@ -146,11 +146,8 @@ void PluginListViewController::followControls()
         m_isReloadAwaited = m_viewModel.currentCategory() != PluginDisplayCategory::Installed;
         m_viewModel.refreshTapped.send({});
     });
-    connect(m_checkUpdatesButton, &QPushButton::clicked, this, [this] {
-        // Disabled, the button would hand the focus to the next one.
-        takeFocus();
-        m_viewModel.checkUpdatesTapped.send({});
-    });
+    connect(m_checkUpdatesButton, &QPushButton::clicked, this,
+        [this] { m_viewModel.checkUpdatesTapped.send({}); });
     connect(m_retryButton, &QPushButton::clicked, this, [this] { m_viewModel.retryStoreLoad(); });
 
     connect(m_table->selectionModel(), &QItemSelectionModel::selectionChanged, this, [this] {

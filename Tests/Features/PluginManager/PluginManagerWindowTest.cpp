@@ -740,6 +740,13 @@ private Q_SLOTS:
             return widget ? widget->accessibleName() : QString();
         };
         QTRY_COMPARE(nameOfFocus(), "安装插件");
+
+        auto* check = window.shown<QPushButton>("检查更新");
+        check->setFocus();
+        check->click();
+        QVERIFY(!check->isEnabled());
+        QTRY_VERIFY(check->isEnabled());
+        QCOMPARE(window.controller.view()->focusWidget(), check);
     }
 
     void keepsTheWidthsOfColumns()
