@@ -26,6 +26,13 @@ bool isCancellation(const std::exception_ptr& error)
     return actionError && actionError->reason == MenuActionError::Cancelled;
 }
 
+/// A file in the folder, say: its name doesn't tell what has become of the rest.
+bool namesPartOf(const QString& folder, const std::exception_ptr& failure)
+{
+    const auto error = errorAs<FileError>(failure);
+    return error && error->path.startsWith(folder + '/');
+}
+
 /// What failed of several items, told as one failure with their names: people may delete the
 /// originals of what they believe to be copied, or believe that nothing was moved.
 class Failures {
@@ -53,7 +60,7 @@ public:
 
     std::exception_ptr asOne() const
     {
-        if (m_items.isEmpty() || !m_isOfSeveral)
+        if (m_items.isEmpty() || (!m_isOfSeveral && !namesPartOf(m_items.last(), m_last)))
             return m_last;
         return std::make_exception_ptr(failureOfSeveral(m_reasons.values().join('\n'), m_items));
     }
@@ -68,8 +75,7 @@ private:
 /// What in the folder refused, of which the question names only the folder itself.
 QString reasonInside(const QString& folder, const std::exception_ptr& refusal)
 {
-    const auto error = errorAs<FileError>(refusal);
-    return error && error->path.startsWith(folder + '/') ? "\n\n" + error->text() : QString();
+    return namesPartOf(folder, refusal) ? "\n\n" + errorText(refusal) : QString();
 }
 
 bool askRetryAsAdministrator(

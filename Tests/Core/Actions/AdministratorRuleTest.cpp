@@ -174,6 +174,19 @@ private Q_SLOTS:
         QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
     }
 
+    /// People could believe that the rest of it was moved, and tidy up what is left.
+    void theFailureOfAFolderNamesTheFolder()
+    {
+        const auto read = [](const QString& folder) {
+            throw FileError::fromSystem(FileError::Access::Reading, EIO, folder + "/film.mp4");
+        };
+        const auto outcome = Outcome<void>::of([&] {
+            performWithRights(MenuItem("Move", ActionType::moveTo), { "/camera" }, read, {});
+        });
+        QVERIFY(outcome.errorText().contains("film.mp4"));
+        QVERIFY(outcome.errorText().endsWith("1 个项目没有完成：\n/camera"));
+    }
+
     /// Otherwise people copy all of them once more.
     void whoDeclinesTheRightsIsToldWhatIsDone()
     {
