@@ -670,7 +670,7 @@ return Tool
 
         QTest::newRow("no database")
             << Spoil([](const QString& folder) { Files::remove(folder + "/Tevolta.db"); })
-            << "恢复失败：云端没有可用的备份。请先在原来那台电脑上备份一次，或等待同步软件完成";
+            << "恢复失败：云端没有可用的备份。请先在原来那台电脑上备份一次，或等待同步软件完成。";
         QTest::newRow("damaged database") << Spoil([](const QString& folder) {
             Files::replaceContents(folder + "/Tevolta.db", "x");
         }) << "恢复失败：备份的数据库已损坏，无法使用。";
