@@ -138,12 +138,14 @@ QString MenuDesignerOutline::refusalSign(const QPoint& position) const
 
 bool MenuDesignerOutline::isInside(const QPoint& screenPosition) const
 {
-    // Its whole length, also what is scrolled out of sight.
+    // In the window its whole length, also what is scrolled out of sight: who drags a row to the
+    // edge to scroll easily goes too far.
     const auto* bar = verticalScrollBar();
-    return viewport()
-        ->rect()
-        .adjusted(0, -bar->value(), 0, bar->maximum() - bar->value())
-        .contains(viewport()->mapFromGlobal(screenPosition));
+    return window()->frameGeometry().contains(screenPosition)
+        && viewport()
+               ->rect()
+               .adjusted(0, -bar->value(), 0, bar->maximum() - bar->value())
+               .contains(viewport()->mapFromGlobal(screenPosition));
 }
 
 void MenuDesignerOutline::keyPressEvent(QKeyEvent* event)

@@ -139,6 +139,23 @@ private Q_SLOTS:
         QCOMPARE(menu.items.letters(), QString(LongMenu::letters).remove(moved) + moved);
     }
 
+    void rowsOfALongListAreOnlyRemovedBeyondItsWindow()
+    {
+        LongMenu menu;
+        QVERIFY(QTest::qWaitForWindowActive(&menu.designer, patience));
+
+        auto* viewport = menu.outline->viewport();
+        const QPoint start(60, viewport->height() / 2);
+        const auto moved = menu.outline->indexAt(start).data().toString();
+        const QPoint bottom(60, menu.designer.height() - 2);
+        QVERIFY(!viewport->rect().contains(viewport->mapFrom(&menu.designer, bottom)));
+        drag(viewport->mapToGlobal(start), menu.designer.mapToGlobal(bottom), {});
+        QCOMPARE(menu.items.letters(), LongMenu::letters);
+        menu.outline->verticalScrollBar()->setValue(0);
+        drag(viewport->mapToGlobal(start), menu.designer.mapToGlobal(bottom + QPoint(0, 40)), {});
+        QCOMPARE(menu.items.letters(), QString(LongMenu::letters).remove(moved));
+    }
+
     void aNewGroupAtTheEdgeCanBeFilled()
     {
         const LetteredMenu menu("abcdefghijklmnop", MenuDisplayType::ContextMenu);
