@@ -41,7 +41,7 @@ function app.date.time() end
 ---@param timestamp? number
 ---@param pattern? string `"yyyy-MM-dd HH:mm:ss"` unless given
 ---@return string? text
----@return Failure? failure
+---@return Failure? failure also for letters that stand for nothing, such as the `T` in `yyyy-MM-ddTHH`
 function app.date.format(timestamp, pattern) end
 
 ---Reads a text that has exactly the form of the pattern. A time that summer time skips, as cameras write it whose clock nobody has put forward, is that of the right clock: 3:30 for 2:30.

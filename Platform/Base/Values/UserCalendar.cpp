@@ -1,5 +1,6 @@
 #include "Platform/Base/Values/UserCalendar.h"
 
+#include "Platform/Base/AppError.h"
 #include "Platform/Base/Values/IcuText.h"
 #include "Platform/Base/Values/SystemTimeZone.h"
 
@@ -86,7 +87,9 @@ Format openFormat(const QByteArray& locale, void** calendar, UDateFormatStyle ti
 QString written(const Format& format, double time)
 {
     return icuText([&](UChar* buffer, int32_t size, UErrorCode* status) {
-        return udat_format(format.get(), inMilliseconds(time), buffer, size, nullptr, status);
+        // The simpler function keeps quiet about letters that it doesn't know.
+        return udat_formatForFields(
+            format.get(), inMilliseconds(time), buffer, size, nullptr, status);
     });
 }
 
@@ -133,8 +136,12 @@ bool UserCalendar::canHold(double time) { return std::abs(time) <= 8.64e12; }
 
 QString UserCalendar::text(double time, const QString& pattern) const
 {
-    return written(
+    const auto text = written(
         openFormat(m_locale, m_calendar.get(), UDAT_PATTERN, UDAT_PATTERN, pattern), time);
+    if (text.isNull())
+        throw AppError("UserCalendar", 1,
+            "Letters that mean themselves need ' around them in the date pattern: " + pattern);
+    return text;
 }
 
 QString UserCalendar::text(double time, Precision precision) const

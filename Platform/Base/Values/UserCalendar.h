@@ -18,7 +18,7 @@ public:
     static double now();
     static bool canHold(double time);
 
-    /// By the patterns of Unicode, such as "yyyy-MM-dd".
+    /// By the patterns of Unicode, such as "yyyy-MM-dd". Throws for letters that these don't know.
     QString text(double time, const QString& pattern) const;
     /// Date and time in the words of the language: "Mar 4, 2026, 5:05 PM".
     QString text(double time, Precision precision) const;

@@ -327,6 +327,11 @@ return { message { tag = "a b" }, message { tag = "1a" }, message { tag = "a", a
 return { select(2, app.date.format("2026-12-25")).message, type(app.date.format(nil, "yyyy")) }
 --> ["The timestamp must be a number","string"]
 
+---- letters that no date knows
+local function format(pattern) return (app.date.format(0, pattern)) end
+return { format("yyyy-MM-ddTHH:mm") == nil, format("IMG_yyyy") == nil, format("yyyy'T'"), format("") }
+--> [true,true,"1970T",""]
+
 ---- a number in an address
 return { app.url.encode(5), app.url.encode(2.5), app.url.encode() }
 --> ["5","2.5",""]

@@ -23,7 +23,7 @@ end
 
 -- Without extension. The pattern in the settings may be empty, or none: "Trip" gives no date.
 local function newName(date, event)
-    local day = app.string.trim(app.date.format(date, app.settings.get("pattern", "")))
+    local day = app.string.trim(app.date.format(date, app.settings.get("pattern", "")) or "")
     if day == "" then day = app.date.format(date, "yyyy-MM-dd HH.mm") end
     return (app.string.trim(day .. " " .. event):gsub("/", "-"))
 end
