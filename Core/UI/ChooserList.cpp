@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/WrittenText.h"
+#include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 #include "Platform/Images/Pictures.h"
 
@@ -69,6 +70,12 @@ QVariant ChooserList::data(const QModelIndex& index, int role) const
     case SubTextRole: return item.subText;
     case Qt::DecorationRole: return icon(item.icon);
     case Qt::AccessibleDescriptionRole: return item.subText;
+    // The row has no room for long ones.
+    case Qt::ToolTipRole:
+        return PlainText::toolTip(
+            QStringList { PlainText::onOneLine(item.text), PlainText::onOneLine(item.subText) }
+                .join('\n')
+                .trimmed());
     default: return {};
     }
 }

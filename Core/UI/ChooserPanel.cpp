@@ -76,9 +76,12 @@ private:
         painter.setFont(font);
         painter.setPen(color);
         // A whole file would take seconds to measure, and no letter is narrower than a pixel.
-        text.truncate(place.width());
+        if (text.size() > 2 * place.width())
+            text = text.left(place.width()) + text.right(place.width());
+        // Names and paths often differ only at their end.
         painter.drawText(place, Qt::AlignLeft | Qt::AlignVCenter | Qt::TextSingleLine,
-            QFontMetrics(font).elidedText(text.replace('\n', ' '), Qt::ElideRight, place.width()));
+            QFontMetrics(font).elidedText(
+                text.replace('\n', ' '), Qt::ElideMiddle, place.width()));
     }
 };
 

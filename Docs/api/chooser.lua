@@ -5,7 +5,7 @@
 app.chooser = {}
 
 ---@class app.chooser.Item
----@field text string|number line breaks in it appear as blanks, and what is too long is cut off. The search looks through all of it
+---@field text string|number line breaks in it appear as blanks, and what is too long lacks its middle; the tooltip has more of it. The search looks through all of it
 ---@field subText? string|number the same, smaller below it
 ---@field icon? string the name of an icon of the desktop, such as `"folder"`; or a drawing: `"sf:photo"`. Paths aren't taken
 

@@ -277,6 +277,14 @@ private Q_SLOTS:
             },
             "好", R"([{"extra":[1],"subText":"an apple pie","text":"Cake"}])");
         row(
+            "known by its whole text", "",
+            [](QLineEdit&, QListView& list) {
+                const auto& items = *list.model();
+                list.setCurrentIndex(
+                    items.match(items.index(0, 0), Qt::ToolTipRole, "Cake\nan apple pie").value(0));
+            },
+            "好", R"({"extra":[1],"subText":"an apple pie","text":"Cake"})");
+        row(
             "none", "", [](QLineEdit&, QListView&) {}, "好", "null");
         row(
             "cancelled", "",
