@@ -31,6 +31,15 @@ SQLite::Database openForWriting(const QString& path)
         DatabaseJournal::busyTimeout);
 }
 
+/// A full disk or a crash of the system can leave one. SQLite would take it for new and delete its
+/// log, and the user's menus would be the default ones without a word.
+void requireContents(const QString& file)
+{
+    const QFileInfo info(file);
+    if (info.exists() && info.size() == 0)
+        throw SQLite::Exception("The file is empty", SQLITE_NOTADB);
+}
+
 /// Menus that can't be read would pass for empty ones, and plugins for none.
 void requireReadableTables(SQLite::Database& database)
 {
@@ -216,7 +225,10 @@ void AppDatabase::putFileInPlace() const
 std::unique_ptr<AppDatabase::Connection> AppDatabase::connect() const
 {
     std::unique_ptr<Connection> connection;
-    translatingErrors([&] { connection.reset(new Connection { openForWriting(m_file) }); });
+    translatingErrors([&] {
+        requireContents(m_file);
+        connection.reset(new Connection { openForWriting(m_file) });
+    });
     auto& database = connection->database;
     translatingErrors(database.getHandle(), [&] {
         DatabaseJournal::set(database, canShareMemory(lockFile()));

@@ -421,17 +421,25 @@ private Q_SLOTS:
         QCOMPARE(answer(database, "SELECT count(*) FROM preferences WHERE value = 'saved'"), "100");
     }
 
+    void unusableFile_data()
+    {
+        QTest::addColumn<QByteArray>("contents");
+        QTest::newRow("foreign") << QByteArray("This is no database at all.");
+        QTest::newRow("empty") << QByteArray();
+    }
+
     void unusableFile()
     {
+        QFETCH(QByteArray, contents);
         TestContainer container;
-        Files::replaceContents(container.path("Tevolta.db"), "This is no database at all.");
+        Files::replaceContents(container.path("Tevolta.db"), contents);
         QString reason;
         AppDatabase::setOpenFailureHandler(
             [&](const QString& text, bool isDamaged) { reason = isDamaged ? text : QString(); });
         AppDatabase database(container.path("Tevolta.db"), seed(), nothingInstalled);
         QTRY_COMPARE(reason, "数据库文件已损坏。");
         AppDatabase::setOpenFailureHandler({});
-        QCOMPARE(Files::contents(container.path("Tevolta.db")), "This is no database at all.");
+        QCOMPARE(Files::contents(container.path("Tevolta.db")), contents);
 
         // The user moves it away, and the program that starts next makes a new one.
         Files::remove(container.path("Tevolta.db"));
