@@ -246,7 +246,8 @@ private:
             action = view.addAction(title);
             m_entries.emplace_back(action, &entry);
         }
-        action->setEnabled(entry.enabled);
+        // An empty one would open as a dot, and the arrow keys get lost in it.
+        action->setEnabled(entry.enabled && !(action->menu() && action->menu()->isEmpty()));
         if (entry.isChecked) {
             action->setCheckable(true);
             action->setChecked(true);

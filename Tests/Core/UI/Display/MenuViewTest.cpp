@@ -193,15 +193,19 @@ private Q_SLOTS:
         QVERIFY(isShown);
     }
 
-    void arrowsWorkInAnEmptySubmenu()
+    void emptySubmenusStayClosed()
     {
         m_menu.entries = { { .title = "New group", .submenu = std::make_shared<Menu>() } };
+        bool canOpen = true;
         const auto chosen = popUp([&] {
             QTRY_VERIFY(!openTitles().isEmpty());
+            const auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
+            canOpen = menu->actions().first()->isEnabled();
             for (const quint32 key : { 0xff54, 0xff53, 0xff52, 0xff54, 0xff1b, 0xff1b })
                 press({ key });
         });
         QVERIFY(!chosen);
+        QVERIFY(!canOpen);
     }
 
     void submenusStayBesideAMenuThatGrowsWithAlt()
