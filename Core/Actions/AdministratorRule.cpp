@@ -13,6 +13,7 @@
 #include "Platform/Desktop/Dialogs/Alert.h"
 
 #include <cerrno>
+#include <QFileInfo>
 #include <QMap>
 #include <utility>
 
@@ -26,11 +27,12 @@ bool isCancellation(const std::exception_ptr& error)
     return actionError && actionError->reason == MenuActionError::Cancelled;
 }
 
-/// A file in the folder, say: its name doesn't tell what has become of the rest.
-bool namesPartOf(const QString& folder, const std::exception_ptr& failure)
+/// A file in the folder, say, or the copy of one on a full disk: its name doesn't tell what has
+/// become of the rest.
+bool namesAnother(const QString& item, const std::exception_ptr& failure)
 {
     const auto error = errorAs<FileError>(failure);
-    return error && error->path.startsWith(folder + '/');
+    return error && QFileInfo(error->path).fileName() != QFileInfo(item).fileName();
 }
 
 /// What failed of several items, told as one failure with their names: people may delete the
@@ -60,7 +62,7 @@ public:
 
     std::exception_ptr asOne() const
     {
-        if (m_items.isEmpty() || (!m_isOfSeveral && !namesPartOf(m_items.last(), m_last)))
+        if (m_items.isEmpty() || (!m_isOfSeveral && !namesAnother(m_items.last(), m_last)))
             return m_last;
         return std::make_exception_ptr(failureOfSeveral(m_reasons.values().join('\n'), m_items));
     }
@@ -75,7 +77,8 @@ private:
 /// What in the folder refused, of which the question names only the folder itself.
 QString reasonInside(const QString& folder, const std::exception_ptr& refusal)
 {
-    return namesPartOf(folder, refusal) ? "\n\n" + errorText(refusal) : QString();
+    const auto error = errorAs<FileError>(refusal);
+    return error && error->path.startsWith(folder + '/') ? "\n\n" + error->text() : QString();
 }
 
 bool askRetryAsAdministrator(
@@ -117,8 +120,11 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
     const std::function<void(const QStringList&)>& asRoot,
     const std::function<void()>& beforeQuestion)
 {
-    if (item.execPrivilege == ExecPrivilege::root)
-        return asRoot(paths);
+    if (item.execPrivilege == ExecPrivilege::root) {
+        // Of several items it names those that weren't finished.
+        return paths.size() == 1 ? forEachAsRoot(paths, [&](const QString&) { asRoot(paths); })
+                                 : asRoot(paths);
+    }
 
     QStringList refused;
     QString reason;

@@ -175,14 +175,28 @@ private Q_SLOTS:
     }
 
     /// People could believe that the rest of it was moved, and tidy up what is left.
+    void theFailureOfAFolderNamesTheFolder_data()
+    {
+        QTest::addColumn<QString>("privilege");
+        QTest::addColumn<int>("systemError");
+        QTest::addColumn<QString>("film");
+        QTest::newRow("unreadable") << "user" << EIO << "/camera/film.mp4";
+        QTest::newRow("full disk") << "user" << ENOSPC << "/stick/camera/film.mp4";
+        QTest::newRow("full disk, as root") << "root" << ENOSPC << "/stick/camera/film.mp4";
+    }
+
     void theFailureOfAFolderNamesTheFolder()
     {
-        const auto read = [](const QString& folder) {
-            throw FileError::fromSystem(FileError::Access::Reading, EIO, folder + "/film.mp4");
+        QFETCH(QString, privilege);
+        QFETCH(int, systemError);
+        QFETCH(QString, film);
+        MenuItem item("Move", ActionType::moveTo);
+        item.execPrivilege = privilege;
+        const auto fail = [&](const auto&) {
+            throw FileError::fromSystem(FileError::Access::Writing, systemError, film);
         };
-        const auto outcome = Outcome<void>::of([&] {
-            performWithRights(MenuItem("Move", ActionType::moveTo), { "/camera" }, read, {});
-        });
+        const auto outcome
+            = Outcome<void>::of([&] { performWithRights(item, { "/camera" }, fail, fail); });
         QVERIFY(outcome.errorText().contains("film.mp4"));
         QVERIFY(outcome.errorText().endsWith("1 个项目没有完成：\n/camera"));
     }
