@@ -232,6 +232,11 @@ return { names(top, { name = "*.jpg" }), names(top, { name = "PHOTO.???", maxDep
     names(folder .. "start", { name = "up" }), f.find(folder .. "none"), #f.find(top, "x") }
 --> ["b/photo.JPG listed/photo.jpg photo.jpg","photo.jpg","b listed","b/up",1,"x+y.txt","b/up",{},7]
 
+---- names from a Mac
+app.file.write(folder .. "Gro\204\136\195\159e.txt", "")
+return { #app.file.find(folder, { name = "Größe.*" }), #app.file.find(folder, { name = "GRO\204\136?E.txt" }) }
+--> [1,1]
+
 ---- items that the folder lists as hidden
 local f = app.file
 f.mkdir(folder .. "a/secret")
