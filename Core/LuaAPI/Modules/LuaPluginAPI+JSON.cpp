@@ -55,13 +55,16 @@ LuaResult stringify(LuaPluginAPI&, const LuaArguments& arguments)
 LuaResult readFile(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [path] = arguments.all<QString>("Missing path argument");
-    std::optional<QString> text;
+    const auto failed = [&](const QString& reason) {
+        return LuaResult::failure("Failed to read file: " + path + ": " + reason);
+    };
     try {
-        text = TextFile::readData(path);
+        const auto text = TextFile::readData(path);
+        return text ? parsed(*text, path) : failed("It isn't text in UTF-8");
     } catch (const FileError& error) {
         Log::error("[LuaPluginAPI] Failed to read file ", path, ": ", error);
+        return failed(error.text());
     }
-    return text ? parsed(*text, path) : LuaResult::failure("Failed to read file: " + path);
 }
 
 LuaResult writeFile(LuaPluginAPI&, const LuaArguments& arguments)

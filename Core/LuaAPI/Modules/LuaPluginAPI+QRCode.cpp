@@ -54,7 +54,7 @@ LuaResult generate(LuaPluginAPI&, const LuaArguments& arguments)
 
     const auto modules = QRCode::modules(*text, levels[level]);
     if (modules.isNull())
-        return LuaResult::failure("Failed to generate QR code");
+        return LuaResult::failure("Failed to generate QR code: the text is too long");
     constexpr double usualSize = 256;
     constexpr double enough = 1 << 30;
     const auto [dark, light] = colors(options);

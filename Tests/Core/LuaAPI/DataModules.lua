@@ -154,6 +154,16 @@ return { j.stringify({ [1] = "a", [true] = "b", [2.5] = "c" }), (select(2, j.str
 return (select(2, app.json.parse(('['):rep(250) .. (']'):rep(250))).message)
 --> "value is nested more than 200 levels"
 
+---- why a JSON file can't be read
+local path = folder .. "a.json"
+local missing = select(2, app.json.readFile(path)).message
+local file = io.open(path, "wb")
+file:write('"\228"')
+file:close()
+local other = select(2, app.json.readFile(path)).message
+return { missing:gsub("^.*/", ""), (other:gsub("^.*/", "")) }
+--> ["a.json: 「a.json」不存在。","a.json: It isn't text in UTF-8"]
+
 ---- JSON files
 local path = folder .. "a.json"
 return { app.json.writeFile(path, { a = { 1, "中" } }, true), app.json.readFile(path),

@@ -137,7 +137,7 @@ return { message(q.generate("")), message(q.generate("x")), message(q.generate("
     message(q.generate("x", { path = path, size = 28 })), message(q.generate("x", { path = path, size = 1e9 })),
     message(q.generate("x", { path = folder .. "missing/x.png" })):sub(1, 22), message(q.recognize()),
     message(q.recognize(folder .. "none")), message(q.recognize("/etc/passwd")), q.recognize(folder .. "a.png") }
---> ["Missing text argument","Missing opts.path argument","Missing opts.path argument","Invalid correctionLevel: m. Must be L, M, Q, or H","Failed to generate QR code","Failed to render QR code image: this text needs 29 pixels at least","Failed to render QR code image","Failed to write file: ","Missing image path argument","File not found: none","Failed to load image: /etc/passwd",{}]
+--> ["Missing text argument","Missing opts.path argument","Missing opts.path argument","Invalid correctionLevel: m. Must be L, M, Q, or H","Failed to generate QR code: the text is too long","Failed to render QR code image: this text needs 29 pixels at least","Failed to render QR code image","Failed to write file: ","Missing image path argument","File not found: none","Failed to load image: /etc/passwd",{}]
 
 ---- text in a picture
 local function read(options)
