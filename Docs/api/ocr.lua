@@ -38,6 +38,6 @@ function app.ocr.recognize(path, options) end
 ---@return Failure? failure
 function app.ocr.recognizeFromScreen(options) end
 
----The languages that are installed.
+---The languages that are installed. Debian has a package for each: German is `tesseract-ocr-deu`.
 ---@return string[] codes such as `"en-US"` and `"zh-Hans"`
 function app.ocr.languages() end
