@@ -1,5 +1,6 @@
 #include "Platform/Desktop/Look/ReadableText.h"
 
+#include <QCoreApplication>
 #include <QFocusEvent>
 #include <QInputMethodQueryEvent>
 #include <QWidget>
@@ -20,7 +21,14 @@ public:
     }
 };
 
-constexpr auto cursorWidth = "cursorWidth";
+/// At scales such as 1.25 even a cursor without a width is drawn, so the text is one without
+/// cursor.
+void setCursorUse(QObject& view, bool isUsed)
+{
+    const Qt::TextInteractionFlags byMouse(Qt::TextSelectableByMouse);
+    view.setProperty("textInteractionFlags",
+        QVariant::fromValue(isUsed ? byMouse | Qt::TextSelectableByKeyboard : byMouse));
+}
 
 class CursorHiding : public QObject {
 public:
@@ -28,10 +36,16 @@ public:
 
     bool eventFilter(QObject* watched, QEvent* event) override
     {
+        const auto isKey
+            = event->type() == QEvent::ShortcutOverride || event->type() == QEvent::KeyPress;
         const auto& view = static_cast<const QWidget&>(*watched);
-        if (event->type() == QEvent::KeyPress || isReachedByKeys(view, *event)) {
-            constexpr int usual = -1;
-            watched->setProperty(cursorWidth, usual);
+        if (!m_isUsed && (isKey || isReachedByKeys(view, *event))) {
+            m_isUsed = true;
+            setCursorUse(*watched, true);
+            // Only a text that gets the keys begins to show its cursor.
+            QFocusEvent focus(QEvent::FocusIn, Qt::OtherFocusReason);
+            if (isKey)
+                QCoreApplication::sendEvent(watched, &focus);
         }
         return false;
     }
@@ -46,6 +60,8 @@ private:
         const auto reason = static_cast<const QFocusEvent&>(event).reason();
         return reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason;
     }
+
+    bool m_isUsed = false;
 };
 
 }
@@ -54,6 +70,6 @@ void refuseInputMethods(QWidget& view) { view.installEventFilter(new InputMethod
 
 void hideUnusedCursor(QWidget& view)
 {
-    view.setProperty(cursorWidth, 0);
+    setCursorUse(view, false);
     view.installEventFilter(new CursorHiding(&view));
 }

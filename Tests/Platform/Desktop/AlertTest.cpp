@@ -338,10 +338,23 @@ private Q_SLOTS:
         Alert { .message = "Lines", .accessory = makeText }.ask(nullptr);
         auto* alert = openAlert("Lines");
         auto* text = alert->findChild<QPlainTextEdit*>();
-        QCOMPARE(alert->focusWidget(), text);
-        QCOMPARE(text->cursorWidth(), 0);
-        QTest::keyClick(text, Qt::Key_Right);
-        QVERIFY(text->cursorWidth() > 0);
+        QTRY_VERIFY(text->hasFocus());
+        const auto picture = [&](qreal scale) {
+            QImage shown(text->size() * scale, QImage::Format_RGB32);
+            shown.setDevicePixelRatio(scale);
+            shown.fill(Qt::white);
+            text->viewport()->render(&shown);
+            return shown;
+        };
+        for (const auto scale : { 1.0, 1.25 }) {
+            const auto opened = picture(scale);
+            text->clearFocus();
+            QCOMPARE(opened, picture(scale));
+            text->setFocus();
+        }
+        const auto unused = picture(1);
+        QTest::keyClick(text, Qt::Key_Home);
+        QVERIFY(picture(1) != unused);
         alert->close();
     }
 
