@@ -137,9 +137,13 @@ void ItemTransfer::run()
     });
     // Also what was copied before a failure: people unplug the disk when they have read of it.
     const auto written = Outcome<void>::of([&] {
-        if (transferred || m_disk->isStillThere())
+        // Moves have waited for each item.
+        if (transferred || m_kind == Kind::Copy || m_disk->isStillThere())
             finishOnDisk();
     });
+    // The disk may lack all of it, also what it seemed to have taken before.
+    if (!written && m_kind == Kind::Copy)
+        throw failureOfSeveral(written.errorText(), m_sources);
     throwFailure(transferred.error(), written.error());
     Log::debug("[MenuActionExecutor] ", m_kind == Kind::Copy ? "Copied " : "Moved ",
         m_sources.size(), " items to ", m_folder);

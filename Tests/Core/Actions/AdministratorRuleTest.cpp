@@ -231,6 +231,27 @@ private Q_SLOTS:
         QVERIFY(actions.alerts.asked().last().detail.contains("1 个项目没有完成：\nclosed\n"));
     }
 
+    /// What was copied may not have been written yet, and people delete the originals.
+    void nothingIsFinishedOnADiskThatHasGone()
+    {
+        ActionRunner actions;
+        const auto closed = actions.file("a");
+        QFile(closed).setPermissions({});
+        const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
+        const auto stick = actions.path("stick");
+        Files::makeLink(stick, otherDisk.path());
+        actions.alerts.meanwhile = [stick] {
+            if (Files::isLink(stick))
+                Files::remove(stick);
+        };
+        actions.alerts.answerNext("取消");
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(copyTo(stick, "user"), { closed, actions.file("b") }));
+        const auto text = actions.alerts.asked().last().detail;
+        QVERIFY(text.startsWith("找不到文件夹「" + stick));
+        QVERIFY(text.contains("2 个项目没有完成：\na\nb\n"));
+    }
+
     void whatTheUserMayNotReadInAFolderIsAskedAboutByItself()
     {
         ActionRunner actions;
