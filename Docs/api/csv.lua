@@ -64,6 +64,11 @@ function app.csv.generate(rows, options) end
 ---local rows = { { "Größe", 12 } }
 ---app.file.write(folder .. "/excel.csv", "\239\187\191" .. app.csv.generate(rows, { delimiter = ";" })) --> true
 ---```
+---**Where people write 12,50, it takes 12.5 for a date:**
+---```lua
+---local sum = string.format("%.2f", 12.5):gsub("%.", ",")
+---app.csv.generate({ { "a.jpg", sum } }, { delimiter = ";" }) --> "a.jpg;12,50"
+---```
 ---@param path string
 ---@param rows (string|number)[][]
 ---@param options? app.csv.GenerateOptions
