@@ -40,7 +40,7 @@ function app.pdf.getText(path, page) end
 ---```lua
 ---app.pdf.merge({ document, document }, folder .. "/both.pdf") --> true
 ---```
----@param paths string[] at least two
+---@param paths string[] at least two, in their order; `app.file.glob` tells how to sort names with numbers
 ---@param outputPath string
 ---@return boolean isWritten
 ---@return Failure? failure
