@@ -47,6 +47,7 @@ function Database:execute(sql, params) end
 ---db:execute("INSERT INTO bills VALUES (?, ?)", { 5, 5 })
 ---db:query("SELECT amount / 2 AS half, count / 2 AS whole FROM bills") --> { { half = 2.5, whole = 2 } }
 ---```
+---`LIKE` finds `Tom` for `tom`, but not `Özil` for `özil`, and `upper` and `lower` leave such letters alone. To search by these, store `app.string.lower(name)` in a column of its own.
 ---@param sql string
 ---@param params? table as for `execute`
 ---@return table<string, string|number>[]? rows by the names of the columns. NULL is `nil`, a BLOB is in Base64, `false` comes back as 0. **In Lua 0 counts as true**, so ask `row.done == 1`
