@@ -64,7 +64,7 @@ void MenuTemplateViewModel::search(const QString& keyword)
 
 MenuTemplateViewModel::Templates MenuTemplateViewModel::filtered(const QString& keyword) const
 {
-    const auto searched = keyword.toLower();
+    const auto searched = keyword.trimmed().toLower();
     auto found = m_allTemplates;
     found.removeIf([&](const auto& menuTemplate) {
         return !shownTitle(*menuTemplate).toLower().contains(searched)

@@ -162,7 +162,7 @@ private Q_SLOTS:
                    ".Unknown Plugin", "..Gone" };
         QTest::newRow("the title that is shown") << "cOPY" << context << copyPath;
         QTest::newRow("the title that is stored") << "复制" << context << copyPath;
-        QTest::newRow("spaces count") << " p" << context << copyPath;
+        QTest::newRow("with spaces around it") << " copy " << context << copyPath;
         QTest::newRow("inside a plugin")
             << "zip" << context << QStringList { "PLUGINS", ".Alpha tools", "..Zip" };
         QTest::newRow("nothing") << "zzz" << context << QStringList();
