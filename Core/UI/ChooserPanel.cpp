@@ -147,7 +147,9 @@ ChooserPanel::ChooserPanel(const QString& title, const QString& placeholder,
     setMinimumSize(leastWidth, 200);
     resize(fittingWidth(width, *screen()), contentHeight);
 
-    connect(m_searchField, &QLineEdit::textChanged, this, &ChooserPanel::search);
+    // A line that was copied elsewhere brings its end along.
+    connect(m_searchField, &QLineEdit::textChanged, this,
+        [this](const QString& text) { search(text.trimmed()); });
     connect(m_list, &QListView::doubleClicked, this, &QDialog::accept);
     connect(acceptButton, &QPushButton::clicked, this, &QDialog::accept);
     connect(cancelButton, &QPushButton::clicked, this, &QDialog::reject);

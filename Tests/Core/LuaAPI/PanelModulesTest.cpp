@@ -231,6 +231,10 @@ private Q_SLOTS:
             },
             "", R"({"id":7,"text":"Bread"})");
         row(
+            "pasted line", "",
+            [](QLineEdit& search, QListView&) { search.insert("Bread\n"); }, "好",
+            R"({"id":7,"text":"Bread"})");
+        row(
             "first that fits", "",
             [](QLineEdit& search, QListView&) {
                 QTest::keyClicks(&search, "ca");
