@@ -25,6 +25,7 @@
 #include <QLocale>
 #include <QMouseEvent>
 #include <QPushButton>
+#include <QRegularExpression>
 
 namespace {
 
@@ -39,6 +40,15 @@ std::optional<double> finiteNumber(const Value& value)
 QString typedText(const QLineEdit& field)
 {
     return field.isModified() ? PlainText::onOneLine(field.text()) : field.text();
+}
+
+/// A key may have several lines. Behind a single one, the line break was only copied along, and
+/// nobody sees it among the dots.
+QString typedSecret(const QLineEdit& field)
+{
+    static const QRegularExpression singleLine(QStringLiteral("\\A([^\\r\\n]+)[\\r\\n]+\\z"));
+    const auto line = singleLine.match(field.text());
+    return field.isModified() && line.hasMatch() ? line.captured(1) : field.text();
 }
 
 /// Lies in a widget of its own.
@@ -267,8 +277,7 @@ public:
         m_text->setEchoMode(QLineEdit::Password);
     }
 
-    /// A key may have several lines.
-    std::optional<Value> value() const override { return m_text->text(); }
+    std::optional<Value> value() const override { return typedSecret(*m_text); }
 };
 
 /// Like a secure field, but it never shows that it is loading.

@@ -148,6 +148,12 @@ private Q_SLOTS:
         row("number as text", R"("type": "text", "default": 5)", R"("5")", type("x"), R"("x")");
         row("secure", R"("type": "secure", "default": "s")", R"("s")", type("x"), R"("x")");
         row("password", R"("type": "password", "default": "s")", R"("s")", type("x"), R"("x")");
+        row(
+            "password copied with its line break", R"("type": "password")", R"("")",
+            [](const Form& form) { control<QLineEdit>(form)->insert("a b\n"); }, R"("a b")");
+        row(
+            "key of several lines", R"("type": "secure")", R"("")",
+            [](const Form& form) { control<QLineEdit>(form)->insert("a\nb\n"); }, R"("a\nb\n")");
         row("number keeps its value", R"("type": "number", "default": 1234567.125)", "1234567.125",
             type("0.5"), "0.5");
         row(
