@@ -10,6 +10,9 @@
 
 namespace {
 
+/// In names of files from a Mac, accents are characters of their own.
+QString composed(const QString& text) { return text.normalized(QString::NormalizationForm_C); }
+
 QIcon desktopIcon(const QString& name)
 {
     // Names, no paths.
@@ -39,13 +42,14 @@ ChooserList::ChooserList(const Value::List& items, QObject* parent)
     // Years, sizes and the like come as numbers.
     const auto text = [](const Value& value) { return writtenText(value).value_or(QString()); };
     for (const auto& item : items)
-        m_items.append({ text(item["text"]), text(item["subText"]), text(item["icon"]) });
+        m_items.append(
+            { composed(text(item["text"])), composed(text(item["subText"])), text(item["icon"]) });
     search({});
 }
 
 void ChooserList::search(const QString& query)
 {
-    const QStringMatcher matcher(query, Qt::CaseInsensitive);
+    const QStringMatcher matcher(composed(query), Qt::CaseInsensitive);
     beginResetModel();
     m_positions.clear();
     for (int position = 0; position < m_items.size(); ++position) {

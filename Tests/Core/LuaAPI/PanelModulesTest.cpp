@@ -231,9 +231,12 @@ private Q_SLOTS:
             },
             "", R"({"id":7,"text":"Bread"})");
         row(
-            "pasted line", "",
-            [](QLineEdit& search, QListView&) { search.insert("Bread\n"); }, "好",
-            R"({"id":7,"text":"Bread"})");
+            "name from a Mac", "",
+            [](QLineEdit& search, QListView&) { search.insert(QStringLiteral("café")); }, "好",
+            "{\"text\":\"Cafe\u0301\"}");
+        row(
+            "pasted line", "", [](QLineEdit& search, QListView&) { search.insert("Bread\n"); },
+            "好", R"({"id":7,"text":"Bread"})");
         row(
             "first that fits", "",
             [](QLineEdit& search, QListView&) {
@@ -308,7 +311,8 @@ private Q_SLOTS:
         });
         QTEST(m_sandbox->result(
                   "return app.chooser.show({ { text = 'Apple' }, { text = 'Bread', id = 7 },"
-                  " { text = 'Cake', subText = 'an apple pie', extra = { 1 } }, { text = 2030 } }"
+                  " { text = 'Cake', subText = 'an apple pie', extra = { 1 } }, { text = 2030 },"
+                  " { text = 'Cafe\\204\\129' } }"
                   + options + ')'),
             "result");
     }
