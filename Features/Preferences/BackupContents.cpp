@@ -9,6 +9,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/LeftToItsComputer.h"
+#include "Platform/Base/Files/PortableName.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -16,6 +17,7 @@
 
 #include <QDir>
 #include <QFileInfo>
+#include <ranges>
 #include <sqlite3.h>
 #include <sys/stat.h>
 
@@ -40,6 +42,14 @@ bool mayStay(const QString& link, const QString& folder, const QString& copy)
     // Plugins may name their own files by the whole path.
     return destination.startsWith(folder + '/')
         && isInside(copy + destination.mid(folder.size()), copy);
+}
+
+/// One for all the ways in which clouds may write it.
+QString portablePath(const QString& path)
+{
+    auto names = path.normalized(QString::NormalizationForm_C).split('/');
+    std::ranges::transform(names, names.begin(), portableName);
+    return names.join('/');
 }
 
 AppError missingFolder(const QString& folder)
@@ -144,6 +154,25 @@ void BackupContents::copyWithParts(const QString& folder, const QString& copy)
         if (Files::isTaken(place))
             Files::remove(place);
         copyItem(part, place, links);
+    }
+}
+
+void BackupContents::givePortableNames(const QString& folder, const BackupRecord::Items& items)
+{
+    // Sorted, so from the end a folder follows those in it.
+    for (const auto& path : items.keys() | std::views::reverse) {
+        const auto present = folder + '/' + path;
+        const auto parent = present.section('/', 0, -2);
+        const auto portable = parent + '/' + portableName(present.section('/', -1));
+        if (portable == present || Files::isTaken(portable))
+            continue;
+        try {
+            PluginFolder::makeWritable(parent);
+            Files::move(present, portable);
+        } catch (const FileError& error) {
+            // Such a name is longer.
+            Log::warning("[CloudStorage] A name that not every cloud takes stays: ", error);
+        }
     }
 }
 
@@ -252,15 +281,13 @@ const BackupRecord::Items& BackupContents::present() const
 
 void BackupContents::findRenamed(BackupRecord::Items& items) const
 {
-    const auto composed
-        = [](const QString& path) { return path.normalized(QString::NormalizationForm_C); };
     QHash<QString, QString> unknown;
     for (auto item = items.cbegin(); item != items.cend(); ++item) {
         if (!m_record->items.contains(item.key()))
-            unknown.insert(composed(item.key()), item.key());
+            unknown.insert(portablePath(item.key()), item.key());
     }
     for (auto item = m_record->items.cbegin(); item != m_record->items.cend(); ++item) {
-        const auto found = unknown.constFind(composed(item.key()));
+        const auto found = unknown.constFind(portablePath(item.key()));
         if (items.contains(item.key()) || found == unknown.cend())
             continue;
         items.insert(item.key(), items.take(*found));

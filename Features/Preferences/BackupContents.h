@@ -26,6 +26,9 @@ public:
         const QString& source, const QString& destination, const QStringList& replacedLinks = {});
     /// The same with what lies behind the links of its parts, for other computers.
     static void copyWithParts(const QString& folder, const QString& copy);
+    /// Sync programs leave out what not every cloud can call by its name, and the backup would never
+    /// be complete elsewhere. A restore gives all of them the names in the record.
+    static void givePortableNames(const QString& folder, const BackupRecord::Items& items);
     /// How much room a backup of this computer would take.
     static qint64 localSize();
 
@@ -68,8 +71,8 @@ public:
 private:
     /// Looks at all of the files, once.
     const BackupRecord::Items& present() const;
-    /// Some sync programs write the letters of names in another way: "ü" as one character, where it
-    /// was an "u" with dots.
+    /// Beside those with portable names: some sync programs write the letters in another way, "ü"
+    /// as one character, where it was an "u" with dots.
     void findRenamed(BackupRecord::Items& items) const;
     void giveRecordedNames() const;
     QStringList pluginsWithoutFolder() const;

@@ -195,6 +195,7 @@ NewBackup collect(const QString& staging, const QString& folder, const QDateTime
         withLocalPermissions(
             BackupRecord::itemsIn(folder, names, BackupRecord::Unreadable::Refused)),
         order, identity, placesOfUser() };
+    BackupContents::givePortableNames(folder, record.items);
     record.store(snapshot);
     stage(snapshot);
 

@@ -7,6 +7,12 @@ namespace {
 
 bool isForLinuxOnly(QChar letter) { return letter < ' ' || lettersForLinuxOnly.contains(letter); }
 
+/// Unicode has a wide form of each ASCII letter, and a picture of those without a shape.
+QChar lookalikeOf(QChar letter)
+{
+    return QChar(letter.unicode() + (letter <= ' ' ? 0x2400 : 0xfee0));
+}
+
 }
 
 bool isNameForLinuxOnly(const QString& name)
@@ -21,8 +27,13 @@ bool isNameForLinuxOnly(const QString& name)
 
 QString portableName(QString name)
 {
-    std::ranges::replace_if(name, isForLinuxOnly, u'_');
+    for (auto& letter : name) {
+        if (isForLinuxOnly(letter))
+            letter = lookalikeOf(letter);
+    }
     if (name.endsWith('.') || name.endsWith(' '))
-        name.back() = u'_';
-    return isNameForLinuxOnly(name) ? '_' + name : name;
+        name.back() = lookalikeOf(name.back());
+    if (isNameForLinuxOnly(name))
+        name.front() = lookalikeOf(name.front());
+    return name;
 }

@@ -7,5 +7,5 @@ inline const QString lettersForLinuxOnly = QStringLiteral("\\:*?\"<>|");
 
 bool isNameForLinuxOnly(const QString& name);
 
-/// The name as all of them take it.
+/// The name as all of them take it: it looks the same, and no other name becomes this one.
 QString portableName(QString name);

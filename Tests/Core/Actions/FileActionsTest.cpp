@@ -134,10 +134,10 @@ private Q_SLOTS:
             const auto path = FileTemplateManager::shared().addTemplate(actions.file(file, text));
             return QFileInfo(path).fileName();
         };
-        QCOMPARE(nameOf("Why: 100% & more?.txt", "why"), "Why_ 100% & more_.txt");
-        QCOMPARE(nameOf("Why: 100% & more?.txt", "why"), "Why_ 100% & more_.txt");
-        QCOMPARE(nameOf("Letter to Dr.", "letter"), "Letter to Dr_");
-        QCOMPARE(nameOf("aux.txt", "aux"), "_aux.txt");
+        QCOMPARE(nameOf("Why: 100% & more?.txt", "why"), "Why： 100% & more？.txt");
+        QCOMPARE(nameOf("Why: 100% & more?.txt", "why"), "Why： 100% & more？.txt");
+        QCOMPARE(nameOf("Letter to Dr.", "letter"), "Letter to Dr．");
+        QCOMPARE(nameOf("aux.txt", "aux"), "ａux.txt");
         QCOMPARE(nameOf("Sermon.txt", "long"), "Sermon.txt");
         QCOMPARE(nameOf("sermon.txt", "short"), "sermon 2.txt");
     }

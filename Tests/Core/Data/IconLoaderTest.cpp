@@ -133,7 +133,7 @@ private Q_SLOTS:
         paint(m_container.path("my icon.png"), Qt::green);
         QCOMPARE(IconLoader::importIcon(m_container.path("my icon.png")), "icons/my icon 3.png");
         paint(m_container.path("Why?.png"), Qt::darkYellow);
-        QCOMPARE(IconLoader::importIcon(m_container.path("Why?.png")), "icons/Why_.png");
+        QCOMPARE(IconLoader::importIcon(m_container.path("Why?.png")), "icons/Why？.png");
 
         const auto document = m_container.path("page.pdf");
         {

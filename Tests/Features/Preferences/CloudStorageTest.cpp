@@ -22,6 +22,7 @@
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/FileLock.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PortableName.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Platform/Base/Session/UserDefaults.h"
@@ -2197,6 +2198,33 @@ return Tool
         QCOMPARE(marks(), all("old"));
         QCOMPARE(Files::contents(data + folder + file), "precious");
         QVERIFY(!Files::exists(data + composed(folder)));
+    }
+
+    /// As plugins call their files, and users the templates that they put into the folder.
+    void everyCloudTakesTheNames()
+    {
+        startAnew();
+        mark("old");
+        const auto data = AppPaths::pluginDataDirectory();
+        const QStringList files { data + "/tool/at 15:50/15:50:01.json",
+            data + "/tool/at 15:50/15*50*01.json", AppPaths::templatesDirectory() + "/Why?.txt" };
+        for (const auto& file : files) {
+            Files::makeFolder(QFileInfo(file).path());
+            Files::createFile(file, file.toUtf8());
+        }
+        QCOMPARE(backup(), "");
+        QDirIterator entries(container(), QDir::Files, QDirIterator::Subdirectories);
+        while (entries.hasNext())
+            QVERIFY(!isNameForLinuxOnly(QFileInfo(entries.next()).fileName()));
+        for (const auto& file : files)
+            Files::remove(file);
+        mark("new");
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("old"));
+        for (const auto& file : files)
+            QCOMPARE(Files::contents(file), file.toUtf8());
+        PluginFolder::discard(data + "/tool");
+        Files::remove(files.last());
     }
 
     void endlessListsAreNotFollowed()
