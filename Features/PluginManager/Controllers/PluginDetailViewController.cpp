@@ -277,9 +277,10 @@ void PluginDetailViewController::setupBindings()
     connect(m_uninstallButton, &QPushButton::clicked, this, send(m_viewModel.uninstallTapped));
     connect(m_updateButton, &QPushButton::clicked, this, send(m_viewModel.updateTapped));
     connect(m_enableSwitch, &QCheckBox::clicked, this, send(m_viewModel.toggleEnabledTapped));
-    auto* confirm = new QShortcut(Qt::Key_Return, view());
-    confirm->setContext(Qt::WidgetWithChildrenShortcut);
-    connect(confirm, &QShortcut::activated, this, send(m_viewModel.installTapped));
+    m_installKeys = new QShortcut(view());
+    m_installKeys->setKeys({ Qt::Key_Return, Qt::Key_Enter });
+    m_installKeys->setContext(Qt::WidgetWithChildrenShortcut);
+    connect(m_installKeys, &QShortcut::activated, this, send(m_viewModel.installTapped));
 
     m_viewModel.details()
         .bind([this](const PluginDetails& details) { show(details); })
@@ -396,6 +397,8 @@ void PluginDetailViewController::showActions(const PluginDetails& details)
     m_installButton->setVisible(details.showNotInstalledContent);
     setEnabledKeepingKeys(*m_installButton, details.installButtonEnabled);
     m_installButton->setText(details.installButtonTitle);
+    // They would keep Return from the buttons of an installed plugin.
+    m_installKeys->setEnabled(details.showNotInstalledContent);
     m_updateButton->setVisible(details.canUpdate);
     m_enableSwitch->setVisible(details.showInstalledContent);
     m_enableSwitch->setChecked(details.isEnabled);

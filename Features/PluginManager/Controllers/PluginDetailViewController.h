@@ -12,6 +12,7 @@ class PluginIconView;
 class QCheckBox;
 class QListWidget;
 class QPushButton;
+class QShortcut;
 class QStackedWidget;
 class QVBoxLayout;
 class SegmentedControl;
@@ -89,6 +90,7 @@ private:
     QPushButton* m_resetButton = nullptr;
     QPushButton* m_settingsButton = nullptr;
     QPushButton* m_installButton = nullptr;
+    QShortcut* m_installKeys = nullptr;
     QPushButton* m_uninstallButton = nullptr;
     QPushButton* m_updateButton = nullptr;
     QCheckBox* m_enableSwitch = nullptr;

@@ -113,7 +113,8 @@ void PluginManagerSplitViewController::followDetail()
         if (const auto item = m_list.viewModel().selectedItem.value())
             bringPluginConsentToFront(item->id);
     });
-    auto* confirm = new QShortcut(Qt::Key_Return, &m_list.table());
+    auto* confirm = new QShortcut(&m_list.table());
+    confirm->setKeys({ Qt::Key_Return, Qt::Key_Enter });
     confirm->setContext(Qt::WidgetShortcut);
     connect(confirm, &QShortcut::activated, this,
         [this] { m_detail.viewModel().installTapped.send({}); });

@@ -435,7 +435,9 @@ private Q_SLOTS:
         window.model().categorySelected.send(PluginDisplayCategory::All);
         QTRY_COMPARE(window.rows(), QStringList("Tool 未安装"));
         window.select(0);
-        window.shown<QPushButton>("安装")->click();
+        window.table().setFocus();
+        QVERIFY(QTest::qWaitForWindowActive(window.controller.view()));
+        QTest::keyClick(window.controller.view()->windowHandle(), Qt::Key_Enter);
         QTRY_COMPARE(alerts.lastMessage(), "安装已取消");
         QTRY_VERIFY(hasLeftNothing());
 
@@ -733,7 +735,9 @@ private Q_SLOTS:
         alerts.answerNext("卸载");
         auto* uninstall = window.shown<QPushButton>("卸载");
         uninstall->setFocus();
-        uninstall->click();
+        // As on a desktop.
+        uninstall->setAutoDefault(true);
+        QTest::keyClick(window.controller.view()->windowHandle(), Qt::Key_Return);
         QTRY_VERIFY(window.shown<QLabel>("没有安装插件"));
         const auto nameOfFocus = [&] {
             const auto* widget = window.controller.view()->focusWidget();
