@@ -9,6 +9,7 @@
 #include "Core/Data/MenuItem.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Outcome.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 
@@ -167,9 +168,13 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
 
 MenuActionError failureOfSeveral(const QString& reasons, const QStringList& unfinished)
 {
-    return MenuActionError(MenuActionError::OperationFailed,
-        reasons + "\n\n" + localized("%d 个项目没有完成：", unfinished.size()) + '\n'
-            + whichItems(unfinished));
+    Log::error("[MenuActionExecutor] Not finished:\n", unfinished.join('\n'));
+    auto text = reasons + "\n\n" + localized("%d 个项目没有完成：", unfinished.size()) + '\n'
+        + whichItems(unfinished);
+    // Among hundreds that are there nobody finds what is missing.
+    if (unfinished.size() > mostLines)
+        text += "\n\n" + localized("点击「查看日志」可以看到全部名称。");
+    return MenuActionError(MenuActionError::OperationFailed, text);
 }
 
 void throwFailure(const std::exception_ptr& earlier, const std::exception_ptr& later)

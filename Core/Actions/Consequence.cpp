@@ -66,7 +66,6 @@ QString consequence(const MenuItem& item, qsizetype count)
 
 QString firstLines(const QStringList& texts)
 {
-    constexpr int mostLines = 5;
     auto lines = texts.mid(0, mostLines);
     std::ranges::transform(lines, lines.begin(), PlainText::onOneLine);
     if (texts.size() > mostLines)

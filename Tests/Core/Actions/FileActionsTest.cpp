@@ -20,6 +20,7 @@
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/GnomeSession.h"
 #include "Tests/Support/GoneShare.h"
+#include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedHelper.h"
 #include "Tests/Support/ScriptedVolumes.h"
@@ -461,6 +462,16 @@ private Q_SLOTS:
             "不能把「archive」放进它自己里面。\n「missing」不存在。\n\n"
             "2 个项目没有完成：\narchive\nmissing\n"));
         QCOMPARE(actions.names(), "archive");
+
+        // A message has no room for all.
+        const LogRecorder log;
+        QStringList missing;
+        for (int number = 1; number <= 6; ++number)
+            missing << actions.path("missing " + QString::number(number));
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(transfer(ActionType::copyTo, target), missing));
+        QTRY_VERIFY(actions.alerts.asked().last().detail.endsWith("「查看日志」可以看到全部名称。"));
+        QVERIFY(log.contains(missing.join('\n')));
     }
 
     /// A search finds files of one name in many folders.
