@@ -24,11 +24,9 @@ namespace {
 constexpr int iconSize = 32;
 constexpr int sideMargin = 12;
 
-/// Nothing when there is anything but files.
-QStringList filePaths(const QMimeData& data)
+void tellOfRefused(QWidget* window, const QString& reason, const QStringList& names)
 {
-    const auto paths = FileAddress::localPaths(data.urls());
-    return paths.size() == data.urls().size() ? paths : QStringList();
+    Alert::tell(window, reason, localized("未添加：") + '\n' + names.join('\n'));
 }
 
 }
@@ -116,9 +114,8 @@ void DropZoneView::tellOfOthers(const QStringList& dropped, const QStringList& a
     if (names.isEmpty())
         return;
     const auto isForOne = !m_options.allowMultiple && !accepted.isEmpty();
-    Alert::tell(window(),
-        isForOne ? localized("只能选择一个文件。") : localized("不能选择这种类型的文件。"),
-        localized("未添加：") + '\n' + names.join('\n'));
+    tellOfRefused(window(),
+        isForOne ? localized("只能选择一个文件。") : localized("不能选择这种类型的文件。"), names);
 }
 
 void DropZoneView::updateFileList()
@@ -198,7 +195,16 @@ void DropZoneView::dragLeaveEvent(QDragLeaveEvent*) { setHighlighted(false); }
 void DropZoneView::dropEvent(QDropEvent* event)
 {
     setHighlighted(false);
-    const auto dropped = filePaths(*event->mimeData());
+    const auto addresses = event->mimeData()->urls();
+    const auto dropped = FileAddress::localPaths(addresses);
+    // Those on a phone, a server or a web page have no path.
+    if (dropped.size() != addresses.size()) {
+        QStringList names;
+        for (const auto& address : addresses)
+            names.append(PlainText::name(address.toDisplayString(QUrl::PreferLocalFile)));
+        tellOfRefused(window(), localized("请先把这些文件复制到这台电脑的文件夹中。"), names);
+        return event->ignore();
+    }
     const auto accepted = acceptedPaths(dropped);
     tellOfOthers(dropped, accepted);
     if (accepted.isEmpty())

@@ -61,7 +61,7 @@ void UserActs::drop(QWidget* widget, const QStringList& paths)
     QMimeData data;
     QList<QUrl> urls;
     for (const auto& path : paths)
-        urls << QUrl::fromLocalFile(path);
+        urls << (path.contains("://") ? QUrl(path) : QUrl::fromLocalFile(path));
     data.setUrls(urls);
     QDragEnterEvent entered({ 5, 5 }, Qt::CopyAction, &data, Qt::LeftButton, Qt::NoModifier);
     QApplication::sendEvent(widget, &entered);

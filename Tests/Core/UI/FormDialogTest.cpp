@@ -275,6 +275,16 @@ private Q_SLOTS:
             },
             R"(["/a.png","/b.png"])");
         row(
+            "dropzone can't use files of a phone", R"("type": "dropzone", "multiple": true)", "[]",
+            [](const Form& form) {
+                ScriptedAlerts alerts;
+                alerts.answerNext("确定");
+                UserActs::drop(control(form), { "/a.jpg", "mtp://Phone/Photos/b%20c.jpg" });
+                QCOMPARE(alerts.asked().first().detail,
+                    "未添加：\n/a.jpg\nmtp://phone/Photos/b c.jpg");
+            },
+            "[]");
+        row(
             "dropzone is clicked", R"("type": "dropzone")", "[]",
             [](const Form& form) {
                 ScriptedFilePanels panels;
