@@ -1,6 +1,7 @@
 #include "Core/UI/FormControls.h"
 
 #include "Core/UI/AccessibleSlider.h"
+#include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Values/Digits.h"
 #include "Platform/Desktop/Dialogs/ColorPanel.h"
 #include "Platform/Desktop/Look/AccessibleControls.h"
@@ -14,6 +15,7 @@
 #include <QAccessible>
 #include <QKeyEvent>
 #include <QLocale>
+#include <QMimeData>
 #include <QRegularExpression>
 #include <QScreen>
 #include <QScrollBar>
@@ -113,6 +115,24 @@ void NumberTextField::setNumber(double number)
     m_number = number;
     m_numberText = shownNumber(number);
     setText(m_numberText);
+}
+
+void PathTextField::dragMoveEvent(QDragMoveEvent* event)
+{
+    if (FileAddress::localPaths(event->mimeData()->urls()).isEmpty())
+        return QLineEdit::dragMoveEvent(event);
+    event->setDropAction(Qt::CopyAction);
+    event->accept();
+}
+
+void PathTextField::dropEvent(QDropEvent* event)
+{
+    const auto paths = FileAddress::localPaths(event->mimeData()->urls());
+    if (paths.isEmpty())
+        return QLineEdit::dropEvent(event);
+    event->setDropAction(Qt::CopyAction);
+    event->accept();
+    setText(paths.first());
 }
 
 NumberSlider::NumberSlider(NumberRange range)

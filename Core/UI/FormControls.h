@@ -6,6 +6,7 @@
 #include <QAbstractSpinBox>
 #include <QComboBox>
 #include <QDate>
+#include <QDragEnterEvent>
 #include <QLineEdit>
 #include <QSlider>
 #include <QTimer>
@@ -29,6 +30,14 @@ public:
 private:
     std::optional<double> m_number;
     QString m_numberText;
+};
+
+/// A path. That of a dropped file takes the place of what stands there.
+class PathTextField : public QLineEdit {
+protected:
+    void dragEnterEvent(QDragEnterEvent* event) override { dragMoveEvent(event); }
+    void dragMoveEvent(QDragMoveEvent* event) override;
+    void dropEvent(QDropEvent* event) override;
 };
 
 /// A slider over real numbers. It shows its number while it moves, and below the pointer.

@@ -503,7 +503,7 @@ class PathField : public FormField {
 public:
     PathField(const FormFieldDescription& description, FilePanel::Kind kind, const QString& hint)
         : FormField(description)
-        , m_path(new QLineEdit)
+        , m_path(new PathTextField)
     {
         addCaption(*description.label);
         m_path->setText(description.text("default").value_or(QString()));

@@ -224,6 +224,10 @@ private Q_SLOTS:
             "path copied with its marks", R"("type": "file")", R"("")",
             [](const Form& form) { replaceText(control<QLineEdit>(form), "'/a b' "); },
             R"("/a b")");
+        row(
+            "dropped path", R"("type": "file", "default": "/x")", R"("/x")",
+            [](const Form& form) { UserActs::drop(control(form), { "/a b.txt" }); },
+            R"("/a b.txt")");
         // No raw text here: moc takes its "#" for a directive.
         row(
             "color", "\"type\": \"color\", \"default\": \"#0a1B2c\"", "\"#0A1B2C\"",
