@@ -690,6 +690,13 @@ private Q_SLOTS:
             { DragPayload::ofItem(*last.id, MenuDisplayType::ContextMenu) },
             editor.tree().displayedTopLevelItems().at(1), MenuDesignerView::onTheRow));
         QVERIFY(isInSight("Wanted"));
+
+        // The keys go on with what they have added.
+        outline.clearSelection();
+        editor.click(editor.templates, editor.row(editor.templates, "Markdown 文档"), 2);
+        QCOMPARE(outline.currentIndex().data().toString(), "Markdown 文档");
+        QCOMPARE(outline.currentIndex().row(), outline.model()->rowCount() - 1);
+        editor.controller.performEditCommand(EditCommand::Undo);
     }
 
     /// Or one that was found alone would leave its group.

@@ -15,6 +15,8 @@ void MenuDesignerView::showAdded(const QList<MenuItem>& items)
     // Both in view, if there is room.
     if (!selectedIds().isEmpty())
         m_outline->scrollTo(m_outline->currentIndex());
+    else // The keys would begin at the first of all rows, far from there.
+        takeKeyboardTo(idsOf(items));
     const auto last = m_model->row(*items.last().id);
     m_outline->scrollTo(last);
     sayRow(*m_outline, last);
