@@ -29,11 +29,12 @@ bool isCancellation(const std::exception_ptr& error)
 }
 
 /// A file in the folder, say, or the copy of one on a full disk: its name doesn't tell what has
-/// become of the rest.
+/// become of the rest. That the folder around the item has gone says enough.
 bool namesAnother(const QString& item, const std::exception_ptr& failure)
 {
     const auto error = errorAs<FileError>(failure);
-    return error && QFileInfo(error->path).fileName() != QFileInfo(item).fileName();
+    return error && QFileInfo(error->path).fileName() != QFileInfo(item).fileName()
+        && !item.startsWith(error->path + '/');
 }
 
 /// What failed of several items, told as one failure with their names: people may delete the

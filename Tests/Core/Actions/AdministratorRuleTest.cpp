@@ -179,26 +179,30 @@ private Q_SLOTS:
     {
         QTest::addColumn<QString>("privilege");
         QTest::addColumn<int>("systemError");
-        QTest::addColumn<QString>("film");
-        QTest::newRow("unreadable") << "user" << EIO << "/camera/film.mp4";
-        QTest::newRow("full disk") << "user" << ENOSPC << "/stick/camera/film.mp4";
-        QTest::newRow("full disk, as root") << "root" << ENOSPC << "/stick/camera/film.mp4";
+        QTest::addColumn<QString>("place");
+        QTest::addColumn<bool>("namesFolder");
+        QTest::newRow("unreadable") << "user" << EIO << "/photos/camera/film.mp4" << true;
+        QTest::newRow("full disk") << "user" << ENOSPC << "/stick/camera/film.mp4" << true;
+        QTest::newRow("as root") << "root" << ENOSPC << "/stick/camera/film.mp4" << true;
+        QTest::newRow("gone with all around it") << "user" << ENOENT << "/photos" << false;
     }
 
     void theFailureOfAFolderNamesTheFolder()
     {
         QFETCH(QString, privilege);
         QFETCH(int, systemError);
-        QFETCH(QString, film);
+        QFETCH(QString, place);
+        QFETCH(bool, namesFolder);
         MenuItem item("Move", ActionType::moveTo);
         item.execPrivilege = privilege;
         const auto fail = [&](const auto&) {
-            throw FileError::fromSystem(FileError::Access::Writing, systemError, film);
+            throw FileError::fromSystem(FileError::Access::Writing, systemError, place);
         };
         const auto outcome
-            = Outcome<void>::of([&] { performWithRights(item, { "/camera" }, fail, fail); });
-        QVERIFY(outcome.errorText().contains("film.mp4"));
-        QVERIFY(outcome.errorText().endsWith("1 个项目没有完成：\n/camera"));
+            = Outcome<void>::of([&] { performWithRights(item, { "/photos/camera" }, fail, fail); });
+        QVERIFY(outcome.errorText().contains(QFileInfo(place).fileName()));
+        QCOMPARE(
+            outcome.errorText().endsWith("1 个项目没有完成：\ncamera\n位置：/photos"), namesFolder);
     }
 
     /// Otherwise people copy all of them once more.

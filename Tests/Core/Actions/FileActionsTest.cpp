@@ -470,7 +470,8 @@ private Q_SLOTS:
             missing << actions.path("missing " + QString::number(number));
         actions.alerts.answerNext("好");
         QVERIFY(!actions.run(transfer(ActionType::copyTo, target), missing));
-        QTRY_VERIFY(actions.alerts.asked().last().detail.endsWith("「查看日志」可以看到全部名称。"));
+        QTRY_VERIFY(
+            actions.alerts.asked().last().detail.endsWith("「查看日志」可以看到全部名称。"));
         QVERIFY(log.contains(missing.join('\n')));
     }
 
