@@ -6,6 +6,7 @@
 #include "Platform/Base/Files/Extension.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/Background.h"
+#include "Platform/Base/Values/ComposedText.h"
 #include "Platform/Base/Values/RegularExpression.h"
 
 #include <vector>
@@ -35,7 +36,7 @@ public:
         } else if (rule.matchType == MatchType::regex) {
             m_kind = Kind::Expression;
             for (const auto& pattern : *rule.patterns) {
-                if (auto expression = RegularExpression::compile(pattern))
+                if (auto expression = RegularExpression::compile(composed(pattern)))
                     m_expressions.push_back(std::move(*expression));
             }
         }
@@ -48,7 +49,7 @@ public:
         case Kind::Extension:
             return std::ranges::any_of(
                 m_endings, [&](const QString& ending) { return hasEnding(name, ending); });
-        case Kind::Expression: return matchesExpression(name.toString());
+        case Kind::Expression: return matchesExpression(composed(name.toString()));
         }
         Q_UNREACHABLE();
     }

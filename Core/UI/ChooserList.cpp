@@ -1,6 +1,7 @@
 #include "Core/UI/ChooserList.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Values/ComposedText.h"
 #include "Platform/Base/Values/WrittenText.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
@@ -9,9 +10,6 @@
 #include <QStringMatcher>
 
 namespace {
-
-/// In names of files from a Mac, accents are characters of their own.
-QString composed(const QString& text) { return text.normalized(QString::NormalizationForm_C); }
 
 QIcon desktopIcon(const QString& name)
 {

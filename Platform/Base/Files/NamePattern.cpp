@@ -1,15 +1,16 @@
 #include "Platform/Base/Files/NamePattern.h"
 
+#include "Platform/Base/Values/ComposedText.h"
+
 NamePattern::NamePattern(const QString& pattern)
-    : m_expression(QRegularExpression::anchoredPattern(
-                       QRegularExpression::escape(pattern.normalized(QString::NormalizationForm_C))
-                           .replace("\\*", ".*")
-                           .replace("\\?", ".")),
+    : m_expression(
+        QRegularExpression::anchoredPattern(
+            QRegularExpression::escape(composed(pattern)).replace("\\*", ".*").replace("\\?", ".")),
         QRegularExpression::CaseInsensitiveOption | QRegularExpression::DotMatchesEverythingOption)
 {
 }
 
 bool NamePattern::matches(const QString& name) const
 {
-    return m_expression.match(name.normalized(QString::NormalizationForm_C)).hasMatch();
+    return m_expression.match(composed(name)).hasMatch();
 }

@@ -62,6 +62,7 @@ private Q_SLOTS:
 
         QTest::newRow("expression anywhere in the name") << QByteArray("files regex:^REA") << QByteArray("README") << true;
         QTest::newRow("letter case counts") << QByteArray("files regex:readme") << QByteArray("README") << false;
+        QTest::newRow("accent as a Mac writes it") << QByteArray("files regex:^Caf\u00e9") << QByteArray("Cafe\u0301.txt") << true;
         QTest::newRow("broken expression beside a good one") << QByteArray("files regex:[|ME$") << QByteArray("README") << true;
         QTest::newRow("broken expressions only") << QByteArray("files regex:[") << QByteArray("README") << false;
 
