@@ -129,21 +129,29 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
     }
 
     QStringList refused;
+    std::exception_ptr refusal;
     QString reason;
     Failures failures(paths);
     for (const auto& path : paths) {
         try {
             asUser(path);
         } catch (...) {
-            if (isCancellation(std::current_exception()))
-                throw;
-            if (!isPermissionError(std::current_exception())) {
-                failures.add(path, std::current_exception());
+            const auto failure = std::current_exception();
+            if (isCancellation(failure)) {
+                // Nobody has heard of these, and whoever does the rest later takes them for done.
+                for (const auto& earlier : refused)
+                    failures.add(earlier, refusal);
+                failures.addDeclined(paths.mid(paths.indexOf(path)));
+                throwFailure(failures.asOne(), failure);
+            }
+            if (!isPermissionError(failure)) {
+                failures.add(path, failure);
                 continue;
             }
             refused.append(path);
+            refusal = failure;
             if (reason.isEmpty())
-                reason = reasonInside(path, std::current_exception());
+                reason = reasonInside(path, failure);
         }
     }
     if (beforeQuestion)

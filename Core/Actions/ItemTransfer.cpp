@@ -124,8 +124,8 @@ void ItemTransfer::run()
         const auto tried = Outcome<void>::of([this] { transferAll(); });
         const auto complete = Outcome<void>::of([&] {
             // Who has called it off wants no more questions.
-            const bool mayAsk = !isHelperMissing(tried.error()) && m_hasRights.value_or(true)
-                && m_disk->isStillThere();
+            const bool mayAsk = !m_progress && !isHelperMissing(tried.error())
+                && m_hasRights.value_or(true) && m_disk->isStillThere();
             const auto fetched = Outcome<void>::of([&] {
                 if (mayAsk)
                     copyUnreadable();

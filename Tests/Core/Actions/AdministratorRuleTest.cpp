@@ -205,6 +205,33 @@ private Q_SLOTS:
             outcome.errorText().endsWith("1 个项目没有完成：\ncamera\n位置：/photos"), namesFolder);
     }
 
+    /// Who does the rest later would leave out what had failed before.
+    void whoStopsHearsWhatHadFailed_data()
+    {
+        QTest::addColumn<int>("systemError");
+        QTest::addColumn<QString>("text");
+        const QString names = "\n\n2 个项目没有完成：\nb\nc\n位置：/photos";
+        QTest::newRow("too big") << EFBIG << "「b」太大，目标磁盘不能存放。" + names;
+        QTest::newRow("not asked about yet") << EACCES << "没有修改「b」的权限。" + names;
+        QTest::newRow("nothing") << 0 << "已取消";
+    }
+
+    void whoStopsHearsWhatHadFailed()
+    {
+        QFETCH(int, systemError);
+        const auto step = [&](const QString& path) {
+            if (path.endsWith('b') && systemError != 0)
+                throw FileError::fromSystem(FileError::Access::Writing, systemError, path);
+            if (path.endsWith('c'))
+                throw MenuActionError(MenuActionError::Cancelled);
+        };
+        const auto outcome = Outcome<void>::of([&] {
+            performWithRights(MenuItem("Copy", ActionType::copyTo),
+                { "/photos/a", "/photos/b", "/photos/c" }, step, {});
+        });
+        QTEST(outcome.errorText(), "text");
+    }
+
     /// Otherwise people copy all of them once more.
     void whoDeclinesTheRightsIsToldWhatIsDone()
     {
