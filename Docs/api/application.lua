@@ -16,7 +16,7 @@ app.application = {}
 ---@field isActive boolean its window has the keys
 ---@field isHidden boolean all its windows are minimised
 
----The applications with windows, in the order of their start.
+---The applications with windows, in the order of their start. **Tevolta Pro is among them while it shows one.** Whoever ends them all leaves it out, or the plugin ends as well.
 ---```lua
 ---for _, application in ipairs(app.application.list()) do app.log.info(application.name) end
 ---```
