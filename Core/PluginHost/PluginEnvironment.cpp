@@ -340,10 +340,12 @@ QString PluginEnvironment::dynamicTitleAndWait(
         const auto end = qScopeGuard([&] { environment.m_api->setMayAsk(true); });
         auto shown = defaultTitle;
         try {
-            const auto answer
-                = environment.m_api->engine().call("__getMenuTitle", { menuId }).text();
-            if (answer && !answer->isEmpty()) {
-                shown = *answer;
+            const auto answer = environment.m_api->engine().call("__getMenuTitle", { menuId });
+            const auto text = answer.text();
+            if (!text && !answer.isNull())
+                environment.m_api->noteOnce("getMenuTitle() has to return a text");
+            if (text && !text->isEmpty()) {
+                shown = *text;
                 Log::debug("[LuaPluginManager] Plugin ", id, " menu '", menuId,
                     "' dynamicTitle = ", shown);
             }

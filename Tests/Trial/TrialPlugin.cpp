@@ -117,18 +117,26 @@ void announceNewMenus()
     DistributedNotificationCenter::finishPosting();
 }
 
-/// For whoever wonders why nothing happens after a click.
+/// For whoever wonders why nothing happens after a click, or where a title stays.
 void nameMissingFunctions(PluginEnvironment& environment)
 {
-    const auto handlers
-        = environment.api().engine().execute("local ids = {} for id in pairs(_PluginInstance."
-                                             "handlers) do ids[#ids + 1] = id end return ids");
+    auto& engine = environment.api().engine();
+    const auto handlers = engine.execute("local ids = {} for id in pairs(_PluginInstance."
+                                         "handlers) do ids[#ids + 1] = id end return ids");
     const auto known = handlers.textList().value_or(QStringList());
+    const bool hasTitles = engine.call("__hasMethod", { "getMenuTitle" }) == Value(true);
+    bool isAskedForTitles = false;
     for (const auto& entry : environment.menuItems()) {
         if (!known.contains(entry.id))
             fprintf(
                 stderr, "No function is registered for the entry “%s”\n", qUtf8Printable(entry.id));
+        if (entry.isDynamic && !hasTitles)
+            fprintf(stderr, "The entry “%s” is “dynamic”, but the script has no getMenuTitle\n",
+                qUtf8Printable(entry.id));
+        isAskedForTitles = isAskedForTitles || entry.isDynamic;
     }
+    if (hasTitles && !isAskedForTitles)
+        fprintf(stderr, "No entry is “dynamic”, so getMenuTitle is never asked\n");
 }
 
 /// Throws what keeps the script from loading, which the application only writes into its logs.

@@ -877,6 +877,10 @@ private Q_SLOTS:
         // Only the slow one is to miss it, not a loaded machine.
         OperationTimeout::dynamicTitle = body.contains("sleep") ? 100ms : 1min;
         QTEST(host.getDynamicMenuTitle("test.title", "go", "stored", {}, { "/a" }), "title");
+        // Its author wonders why the number doesn't appear.
+        QCOMPARE(PluginLogger::shared().readLog("test.title").contains("has to return a text"),
+            body == "return 5");
+        PluginLogger::shared().clearLog("test.title");
     }
 
     void aHangingPluginIsAskedForOneTitle()
