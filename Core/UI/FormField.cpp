@@ -21,6 +21,7 @@
 #include <QAccessible>
 #include <QCheckBox>
 #include <QEvent>
+#include <QFileInfo>
 #include <QHBoxLayout>
 #include <QLocale>
 #include <QMouseEvent>
@@ -511,7 +512,8 @@ public:
         auto* browse = new QPushButton(localized("浏览..."));
         browse->setAccessibleDescription(*description.label);
         connect(browse, &QPushButton::clicked, this, [this, kind] {
-            FilePanel { .kind = kind }.choose(this, [this](const QStringList& paths) {
+            const FilePanel panel { .kind = kind, .directory = presentFolder(kind) };
+            panel.choose(this, [this](const QStringList& paths) {
                 if (!paths.isEmpty())
                     m_path->setText(paths.first());
             });
@@ -538,6 +540,15 @@ public:
     void setPlaceholder(const QString& text) override { m_path->setPlaceholderText(text); }
 
 private:
+    /// Empty when no whole path stands there.
+    QString presentFolder(FilePanel::Kind kind) const
+    {
+        const auto path = value()->text().value_or(QString());
+        if (!path.startsWith('/'))
+            return {};
+        return kind == FilePanel::Kind::ChooseFolder ? path : QFileInfo(path).path();
+    }
+
     QLineEdit* m_path;
 };
 

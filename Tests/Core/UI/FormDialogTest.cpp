@@ -225,6 +225,16 @@ private Q_SLOTS:
             [](const Form& form) { replaceText(control<QLineEdit>(form), "'/a b' "); },
             R"("/a b")");
         row(
+            "file in a folder of its own", R"("type": "file", "default": "/a b/c.txt")",
+            R"("/a b/c.txt")",
+            [](const Form& form) {
+                ScriptedFilePanels panels;
+                panels.chooseNext({ "/a b/d.txt" });
+                QTest::mouseClick(button(form, "浏览..."), Qt::LeftButton);
+                QCOMPARE(panels.asked().first().directory, "/a b");
+            },
+            R"("/a b/d.txt")");
+        row(
             "dropped path", R"("type": "file", "default": "/x")", R"("/x")",
             [](const Form& form) { UserActs::drop(control(form), { "/a b.txt" }); },
             R"("/a b.txt")");
