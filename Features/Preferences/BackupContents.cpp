@@ -16,6 +16,7 @@
 #include "Platform/Base/Values/Digest.h"
 
 #include <QDir>
+#include <QDirIterator>
 #include <QFileInfo>
 #include <ranges>
 #include <sqlite3.h>
@@ -174,6 +175,23 @@ void BackupContents::givePortableNames(const QString& folder, const BackupRecord
             Log::warning("[CloudStorage] A name that not every cloud takes stays: ", error);
         }
     }
+}
+
+bool BackupContents::needPortableNames()
+{
+    for (const auto& folder : localFolders()) {
+        for (const auto& part : partsOf(folder)) {
+            QDirIterator entries(placeOf(part),
+                QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot,
+                QDirIterator::Subdirectories);
+            while (entries.hasNext()) {
+                entries.next();
+                if (isNameForLinuxOnly(entries.fileName()))
+                    return true;
+            }
+        }
+    }
+    return false;
 }
 
 qint64 BackupContents::localSize()

@@ -29,6 +29,8 @@ public:
     /// Sync programs leave out what not every cloud can call by its name, and the backup would never
     /// be complete elsewhere. A restore gives all of them the names in the record.
     static void givePortableNames(const QString& folder, const BackupRecord::Items& items);
+    /// Does this computer have such files?
+    static bool needPortableNames();
     /// How much room a backup of this computer would take.
     static qint64 localSize();
 

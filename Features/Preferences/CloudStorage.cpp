@@ -169,8 +169,14 @@ NewBackup collect(const QString& staging, const QString& folder, const QDateTime
     const auto snapshot = staging + '/' + databaseName;
     AppDatabase::shared().writeSnapshot(snapshot);
 
+    // Sticks refuse some files until these have other names.
+    const bool needNames = BackupContents::needPortableNames();
+    const auto copies = needNames ? staging + "/copies" : folder;
+    if (needNames)
+        Files::makeSingleFolder(copies);
+
     QStringList names;
-    const auto stage = [&](const QString& item) {
+    const auto stage = [&](const QString& item, const QString& destination) {
         transfer.requireWaiter();
         const auto name = nameOf(item);
         if (!Files::isTaken(item)) {
@@ -178,13 +184,13 @@ NewBackup collect(const QString& staging, const QString& folder, const QDateTime
             return;
         }
         MainQueue::post([progress, text = localized("正在准备 %@", name)] { progress(text); });
-        BackupContents::copyWithParts(item, folder + '/' + name);
+        BackupContents::copyWithParts(item, destination + '/' + name);
         names.append(name);
         Log::info("Staged ", name, " to iCloud container");
     };
     for (const auto& item : BackupContents::localFolders()) {
-        stage(item);
-        copyDatabasesInUse(item, folder + '/' + nameOf(item));
+        stage(item, copies);
+        copyDatabasesInUse(item, copies + '/' + nameOf(item));
     }
     // The copies may already hold a change that was made meanwhile.
     if (!identity.isEmpty()
@@ -193,11 +199,15 @@ NewBackup collect(const QString& staging, const QString& folder, const QDateTime
         identity.clear();
     const BackupRecord record { SystemInformation::hostName(), QDateTime::currentDateTime(),
         withLocalPermissions(
-            BackupRecord::itemsIn(folder, names, BackupRecord::Unreadable::Refused)),
+            BackupRecord::itemsIn(copies, names, BackupRecord::Unreadable::Refused)),
         order, identity, placesOfUser() };
-    BackupContents::givePortableNames(folder, record.items);
+    if (needNames) {
+        BackupContents::givePortableNames(copies, record.items);
+        for (const auto& name : names)
+            BackupContents::copyItem(copies + '/' + name, folder + '/' + name);
+    }
     record.store(snapshot);
-    stage(snapshot);
+    stage(snapshot, folder);
 
     return { names, record, BackupContents(staging).identity() };
 }

@@ -165,6 +165,14 @@ int mkdir(const char* path, mode_t mode)
     const bool isNew = access(path, F_OK) != 0;
     return isNew && disk.failsNow() ? -1 : int(syscall(SYS_mkdirat, AT_FDCWD, path, mode));
 }
+/// The cloud folder lies on a stick, which refuses names that Windows doesn't know.
+int mkdirat(int folder, const char* name, mode_t mode) noexcept
+{
+    const auto path = Files::linkDestination("/proc/self/fd/" + QString::number(folder));
+    errno = EINVAL;
+    const bool isRefused = path.contains("/.new-") && QByteArray(name).contains(':');
+    return isRefused ? -1 : int(syscall(SYS_mkdirat, folder, name, mode));
+}
 int statvfs(const char* path, struct statvfs* space) noexcept
 {
     struct statfs real { };
