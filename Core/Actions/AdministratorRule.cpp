@@ -163,7 +163,7 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
         if (!askRetryAsAdministrator(item, refused, reason))
             throw MenuActionError(MenuActionError::Cancelled);
         // The question may have been open for long.
-        waitForAnswer(item, [&] { known.requireSame(); });
+        waitForAnswer(item, [&] { requireOfAll(refused, [&] { known.requireSame(); }); });
         asRoot(refused);
     });
     auto failedRetry = retried.error();
@@ -184,6 +184,17 @@ MenuActionError failureOfSeveral(const QString& reasons, const QStringList& unfi
     if (unfinished.size() > mostLines)
         text += "\n\n" + localized("点击「查看日志」可以看到全部名称。");
     return MenuActionError(MenuActionError::OperationFailed, text);
+}
+
+void requireOfAll(const QStringList& items, const std::function<void()>& check)
+{
+    try {
+        check();
+    } catch (const AppError& error) {
+        if (items.size() < 2)
+            throw;
+        throw failureOfSeveral(error.text(), items);
+    }
 }
 
 void throwFailure(const std::exception_ptr& earlier, const std::exception_ptr& later)

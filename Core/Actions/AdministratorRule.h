@@ -24,6 +24,10 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
 /// The reasons, with the names of the items that weren't finished.
 MenuActionError failureOfSeveral(const QString& reasons, const QStringList& unfinished);
 
+/// For a check that refuses all items because of one. Named alone, it would pass for the only one
+/// that stays.
+void requireOfAll(const QStringList& items, const std::function<void()>& check);
+
 /// Throws what there is of two failures, both as one. What the user has declined doesn't count
 /// beside another.
 void throwFailure(const std::exception_ptr& earlier, const std::exception_ptr& later);

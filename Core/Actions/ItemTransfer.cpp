@@ -114,9 +114,11 @@ ItemTransfer::ItemTransfer(Kind kind, const MenuItem& item, const MenuContext& c
 void ItemTransfer::run()
 {
     if (m_kind == Kind::Move) {
-        const Places places;
-        for (const auto& source : m_context.selectedItems)
-            places.refuseMove(source);
+        requireOfAll(m_context.selectedItems, [this] {
+            const Places places;
+            for (const auto& source : m_context.selectedItems)
+                places.refuseMove(source);
+        });
     }
     m_folder = targetFolder(m_item);
     m_disk.emplace(m_folder);

@@ -82,9 +82,11 @@ QString cutFiles(const MenuItem&, const MenuContext& context)
 {
     requireSelection(context);
     // The program into which they are pasted moves whatever it gets.
-    const Places places;
-    for (const auto& path : context.selectedItems)
-        places.refuseMove(path);
+    requireOfAll(context.selectedItems, [&] {
+        const Places places;
+        for (const auto& path : context.selectedItems)
+            places.refuseMove(path);
+    });
     const auto items = outermostItems(context.selectedItems);
     MainQueue::sync([&] { Pasteboard::shared().setCutFiles(items); });
     return {};
@@ -170,10 +172,12 @@ QString deletePermanently(const MenuItem& item, const MenuContext& context)
 {
     requireSelection(context);
     // Before anything goes: with a place among the files, the selection was hardly meant.
-    const Places places;
-    for (const auto& path : context.selectedItems)
-        places.refuseRemoval(path);
-    ItemsInTransfer::refuseRemoval(context.selectedItems);
+    requireOfAll(context.selectedItems, [&] {
+        const Places places;
+        for (const auto& path : context.selectedItems)
+            places.refuseRemoval(path);
+        ItemsInTransfer::refuseRemoval(context.selectedItems);
+    });
     std::optional<RemovalProgress> progress(std::in_place, displayTitle(item));
     const auto endProgress = [&] { progress.reset(); };
     performWithRights(

@@ -1,6 +1,7 @@
 #include "Core/Actions/MenuActionExecutor.h"
 
 #include "Core/Actions/ActionFolder.h"
+#include "Core/Actions/AdministratorRule.h"
 #include "Core/Actions/Consequence.h"
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/KnownItems.h"
@@ -100,7 +101,9 @@ void MenuActionExecutor::executeMenuItem(
         const auto runIfSame = [=](const MenuItem& resolved, const ActionCompletion& finish) {
             const auto check = [=] {
                 // The question may have been open for long.
-                waitForAnswer(item, [&] { known.value().requireSame(); });
+                waitForAnswer(item, [&] {
+                    requireOfAll(context->selectedItems, [&] { known.value().requireSame(); });
+                });
             };
             inBackground(qApp, check, [=](const Outcome<void>& outcome) {
                 outcome ? run(resolved, finish) : finish(outcome);

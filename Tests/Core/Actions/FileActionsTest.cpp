@@ -312,8 +312,12 @@ private Q_SLOTS:
         };
         actions.alerts.answerNext("执行");
         actions.alerts.answerNext("好");
-        QVERIFY(!actions.run(remove, { report }));
+        const auto draft = actions.file("draft");
+        QVERIFY(!actions.run(remove, { draft, report }));
         QCOMPARE(Files::contents(report), "new");
+        QVERIFY(Files::exists(draft));
+        QVERIFY(
+            actions.alerts.asked().last().detail.contains("2 个项目没有完成：\ndraft\nreport\n"));
     }
 
     void whatIsBeingCopiedIsNotDeleted()
