@@ -91,7 +91,7 @@ LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
     } catch (const AppError& error) {
         Log::error("[LuaPluginAPI] Failed to open database: ", path, ", error: ", error.code());
         return LuaResult::failure("Failed to open database: SQLite error "
-            + QString::number(error.code()) + ": " + error.text());
+            + QString::number(error.code()) + ": " + error.text() + ": " + fullPath);
     }
 }
 
