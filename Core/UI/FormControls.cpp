@@ -369,11 +369,14 @@ void ColorWell::setColor(const QColor& color)
     update();
 }
 
-QColor ColorWell::parsed(const QString& text)
+std::optional<QColor> ColorWell::parsed(const QString& text)
 {
     static const QRegularExpression digits(
-        QStringLiteral("^(?:0x)?([0-9a-f]+)"), QRegularExpression::CaseInsensitiveOption);
-    auto number = digits.match(text.trimmed().remove(u'#')).captured(1).right(6);
+        QStringLiteral("^(?:0x)?([0-9a-f]+)$"), QRegularExpression::CaseInsensitiveOption);
+    const auto match = digits.match(text.trimmed().remove(u'#'));
+    if (!match.hasMatch())
+        return std::nullopt;
+    auto number = match.captured(1).right(6);
     // "#36C" is short for "#3366CC".
     if (number.size() == 3)
         number = QString("%1%1%2%2%3%3").arg(number[0]).arg(number[1]).arg(number[2]);

@@ -131,8 +131,8 @@ public:
 
     QColor color() const { return m_color; }
     void setColor(const QColor& color);
-    /// From "#RRGGBB"; black when there are no hexadecimal digits.
-    static QColor parsed(const QString& text);
+    /// From "#RRGGBB".
+    static std::optional<QColor> parsed(const QString& text);
 
 protected:
     void paintEvent(QPaintEvent* event) override;

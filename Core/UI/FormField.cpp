@@ -97,6 +97,11 @@ std::optional<QDate> FormFieldDescription::date(const char* key) const
     return used(key, date.isValid() ? std::optional(date) : std::nullopt);
 }
 
+std::optional<QColor> FormFieldDescription::color(const char* key) const
+{
+    return used(key, ColorWell::parsed(m_properties[key].text().value_or(QString())));
+}
+
 bool FormFieldDescription::isComplete() const
 {
     return type == QLatin1String("label") || type == QLatin1String("separator") || (id && label);
@@ -575,8 +580,8 @@ public:
         , m_well(new ColorWell)
     {
         addCaption(*description.label);
-        if (const auto color = description.text("default"))
-            m_well->setColor(ColorWell::parsed(*color));
+        if (const auto color = description.color("default"))
+            m_well->setColor(*color);
         auto* row = makeRow();
         row->addWidget(m_well);
         row->addStretch();

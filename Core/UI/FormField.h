@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Values/Flag.h"
 
+#include <QColor>
 #include <QDate>
 #include <QHash>
 #include <QMap>
@@ -33,6 +34,8 @@ public:
     std::optional<QStringList> shownTexts(const char* key) const;
     /// Written like "2026-12-25".
     std::optional<QDate> date(const char* key) const;
+    /// Written like "#3366CC".
+    std::optional<QColor> color(const char* key) const;
     /// Does it say all that its type needs?
     bool isComplete() const;
     /// Entries that were of no use. True for those that are known: they are of another kind.
