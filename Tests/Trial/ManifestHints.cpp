@@ -10,6 +10,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Base/Values/RegularExpression.h"
+#include "Platform/Base/Values/WrittenText.h"
 #include "Platform/Images/Symbols.h"
 
 #include <cstdio>
@@ -81,6 +82,13 @@ void checkPatterns(const Value& entry, const QString& type, const QString& patte
     }
 }
 
+void checkNumbers(const Value& entry, const QString& least, const QString& most)
+{
+    const auto limit = entry[most].wholeNumber().value_or(0);
+    if (limit > 0 && entry[least].wholeNumber().value_or(0) > limit)
+        print("“" + least + "” is more than “" + most + "”");
+}
+
 void checkEntry(const Value& entry, const QString& folder)
 {
     static const Keys keys { { "id", Kind::Text }, { "title", Kind::Text },
@@ -103,6 +111,8 @@ void checkEntry(const Value& entry, const QString& folder)
     }
     checkPatterns(entry, "fileMatchType", "fileMatchPatterns");
     checkPatterns(entry, "folderMatchType", "folderMatchPatterns");
+    checkNumbers(entry, "minFiles", "maxFiles");
+    checkNumbers(entry, "minFolders", "maxFolders");
     if (entry["fileMatchType"].text() != MatchType::extension)
         return;
     for (const auto& ending : entry["fileMatchPatterns"].textList().value_or(QStringList())) {
@@ -128,6 +138,11 @@ void checkSetting(const Value& properties, QStringList& keys)
             = entry.value() ? "” can't use the value of its “" : "” doesn't use its “";
         print("a setting of the type “" + type + isOfNoUse + entry.key() + "”");
     }
+    if (type == "select" && !properties.find("options"))
+        print("a setting of the type “select” lacks its “options”");
+    const auto choice = writtenText(properties["default"]);
+    if (type == "select" && choice && field->value() != choice && !unread.contains("options"))
+        print("“" + *choice + "” is none of the “options” of its setting");
     const auto key = description.id.value_or(QString());
     if (!key.isEmpty() && keys.contains(key))
         print("two settings have the key “" + key + "”, so only one of them is stored");

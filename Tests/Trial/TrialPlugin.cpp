@@ -179,6 +179,11 @@ QStringList translatedKeys(const QString& folder)
 /// The application shows the keys instead.
 void checkTranslations(const QString& folder)
 {
+    const auto keys = translatedKeys(folder);
+    if (!keys.isEmpty() && PluginLocalization(folder).availableLocales().isEmpty())
+        fprintf(stderr,
+            "plugin.json: “{{%s}}” stands for a translation, but there is no “locales/en.json”\n",
+            qUtf8Printable(keys.first()));
     if (!PluginLocalization::exists(folder))
         return;
     static const QRegularExpression language("^[a-z]{2,3}(-[A-Z][a-z]{3})?\\.json$");
@@ -198,7 +203,7 @@ void checkTranslations(const QString& folder)
                 = [](const Value& value) { return value.kind() == Value::Kind::Text; };
             if (!std::ranges::all_of(texts, isText))
                 throw AppError("TrialPlugin", 1, "Each translation must be a text");
-            for (const auto& key : translatedKeys(folder)) {
+            for (const auto& key : keys) {
                 if (!translations.find(key))
                     fprintf(stderr, "locales/%s: no text for “%s”, which plugin.json uses\n",
                         qUtf8Printable(name), qUtf8Printable(key));
