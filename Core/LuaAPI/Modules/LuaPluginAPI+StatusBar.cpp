@@ -2,9 +2,12 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PluginWork.h"
+#include "Core/Plugins/Plugin.h"
 #include "Core/UI/PanelItems.h"
+#include "Core/UI/ProgressPanel.h"
 #include "Core/UI/StatusBarMenu.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Images/PictureFile.h"
@@ -106,13 +109,20 @@ void clicked(const HandleAddress& address, const QString& pluginId,
     if (api->dialogs()->bringToFront())
         return;
     const auto work = std::make_shared<PluginWork>(api->dialogs(), api->currentPlugin());
-    statusBarEntries().deliver(address, { *menuItemId },
-        [id = address.id, menuItemId, plugin, work](const LuaError& error) {
-            Log::error(
-                logTag, " Menu callback error for ", id, "/", *menuItemId, ": ", errorText(error));
-            if (const auto api = plugin.lock())
-                api->showFailure(error);
-        });
+    const auto failed = [id = address.id, menuItemId, plugin, work](const LuaError& error) {
+        Log::error(
+            logTag, " Menu callback error for ", id, "/", *menuItemId, ": ", errorText(error));
+        if (const auto api = plugin.lock())
+            api->showFailure(error);
+    };
+    // For as long as the plugin does something else. Who cancels there takes the click back.
+    auto waiting = std::make_shared<ProgressPanel>(api->currentPlugin()->localizedName(),
+        localized("正在等待插件完成其他工作…"), std::chrono::seconds(2));
+    address.queue->post([=, waiting = std::move(waiting)]() mutable {
+        if (!waiting->isCancelled())
+            statusBarEntries().deliver(address, { *menuItemId }, failed);
+        waiting.reset();
+    });
 }
 
 LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)

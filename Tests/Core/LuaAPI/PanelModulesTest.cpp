@@ -102,6 +102,20 @@ private Q_SLOTS:
         QTRY_VERIFY(!session.prevented);
     }
 
+    void choicesWaitForBusyPluginsInSight()
+    {
+        ScriptedMenus menus;
+        menus.choice = "Export";
+        m_sandbox->run("exports = 0"
+                       " app.statusbar.create { title = 'Photos' }:setMenu({ { title = 'Export' } },"
+                       " function() exports = exports + 1 app.thread.sleep(4000) end)");
+        m_desktop.clickStatusIcon(StatusIcon::Button::Left);
+        m_desktop.clickStatusIcon(StatusIcon::Button::Left);
+        QTRY_VERIFY(openDialog("Sandbox"));
+        QVERIFY(press(*openDialog("Sandbox"), "取消"));
+        QCOMPARE(m_sandbox->result("return exports"), "1");
+    }
+
     void itemsBelongToTheirPlugin()
     {
         PluginSandbox other;
