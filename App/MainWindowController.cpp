@@ -206,7 +206,12 @@ void MainWindowController::saveFrame()
 
 void MainWindowController::limitToScreen()
 {
-    m_window.setMinimumSize(normalSize.boundedTo(WindowPlaces::roomOn(*m_window.screen())));
+    auto smallest = normalSize.boundedTo(WindowPlaces::roomOn(*m_window.screen()));
+    // One that fills the screen would leave it if it had to grow. When the texts become smaller, it
+    // learns its new size only later.
+    if (m_window.isMaximized() || m_window.isFullScreen())
+        smallest = smallest.boundedTo(m_window.size());
+    m_window.setMinimumSize(smallest);
 }
 
 void MainWindowController::fitOntoScreen()

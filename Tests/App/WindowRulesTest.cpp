@@ -562,6 +562,22 @@ private Q_SLOTS:
         QCOMPARE(controller.window().height(), height);
     }
 
+    /// It would be no longer maximised, and come in front of the window in use.
+    void theMaximisedWindowIsNotResizedWhenTheTextsBecomeSmaller()
+    {
+        MainWindowController controller;
+        auto& window = controller.window();
+        controller.showWindow();
+        // With large texts the screen had less room, and the window learns its new size last.
+        const auto height = window.minimumHeight() - 50;
+        window.setMinimumHeight(0);
+        window.resize(window.width(), height);
+        window.overrideWindowState(Qt::WindowMaximized);
+        auto& screen = *window.screen();
+        Q_EMIT screen.availableGeometryChanged(screen.availableGeometry());
+        QCOMPARE(window.height(), height);
+    }
+
     void theMenuBarOpensByKeys()
     {
         AppDelegate delegate({});
