@@ -126,6 +126,8 @@ void PluginManagerSplitViewController::selectPlugin(const QString& id)
     view();
     m_sidebar.selectCategory(PluginDisplayCategory::Installed);
     m_list.selectPlugin(id);
+    // The keys may still be with a button for the plugin that was shown before.
+    m_list.takeFocus();
 }
 
 void PluginManagerSplitViewController::pluginDidChange(const PluginChange& change)

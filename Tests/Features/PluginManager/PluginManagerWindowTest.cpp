@@ -697,10 +697,12 @@ private Q_SLOTS:
         window.controller.selectPlugin(toolId);
         QTRY_VERIFY(window.model().selectedItem.value());
         QVERIFY(window.table().selectionModel()->isRowSelected(0));
+        window.shown<QPushButton>("卸载")->setFocus();
         window.model().searchKeywordInput.send("hidden by this");
         QVERIFY(!window.model().selectedItem.value());
         window.controller.selectPlugin(toolId);
         QVERIFY(window.table().selectionModel()->isRowSelected(0));
+        QCOMPARE(window.controller.view()->focusWidget(), &window.table());
 
         window.shown<QCheckBox>("启用")->click();
         QTRY_COMPARE(window.rows(), QStringList("Tool 已禁用"));
