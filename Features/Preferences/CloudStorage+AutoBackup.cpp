@@ -4,6 +4,7 @@
 #include "Core/UI/NotificationReplies.h"
 #include "Features/Preferences/BackupContents.h"
 #include "Features/Preferences/LastBackup.h"
+#include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/UserDefaults.h"
@@ -44,8 +45,9 @@ bool CloudStorage::isAutoBackupLate() const
 
 bool CloudStorage::isAutoBackupFailing() const
 {
+    const bool isMissing = !isAvailable() && CloudFolder::shared().isKnown().value();
     return isAutoBackupLate()
-        && (!lastCheckAt() || !isAvailable() || UserDefaults::standard().value(lateFailureKey));
+        && (!lastCheckAt() || isMissing || UserDefaults::standard().value(lateFailureKey));
 }
 
 void CloudStorage::noteFailure(const CloudStorageError& error)

@@ -134,7 +134,7 @@ void PreferencesDataViewController::setupUI()
         m_autoBackup, &QCheckBox::clicked, this, &PreferencesDataViewController::autoBackupClicked);
 
     auto& cloud = CloudFolder::shared();
-    for (const auto& state : { cloud.isAvailable(), cloud.isWritable() })
+    for (const auto& state : { cloud.isAvailable(), cloud.isWritable(), cloud.isKnown() })
         state.asObservable()
             .skip(1)
             .bind([this](bool) {
@@ -209,13 +209,19 @@ void PreferencesDataViewController::updateStatus()
         m_status->setTextColor(SystemColor::SecondaryLabel);
         return;
     }
+    const auto& cloud = CloudFolder::shared();
     const bool isAvailable = CloudStorage::shared().isAvailable();
-    const bool isWritable = CloudFolder::shared().isWritable().value();
+    if (!isAvailable && !cloud.isKnown().value() && !cloud.path().isEmpty()) {
+        show(*m_status, localized("正在等待磁盘响应…"));
+        m_status->setTextColor(SystemColor::SecondaryLabel);
+        return;
+    }
+    const bool isWritable = cloud.isWritable().value();
     if (!isAvailable)
         show(*m_status, missingFolderText());
     else
         show(*m_status,
-            isWritable ? localized("iCloud 已连接：%@", CloudFolder::shared().path())
+            isWritable ? localized("iCloud 已连接：%@", cloud.path())
                        : localized("云端文件夹不可写入，请检查它的权限"));
     m_status->setTextColor(isAvailable && isWritable ? SystemColor::Green : SystemColor::Orange);
 }

@@ -33,6 +33,7 @@ void CloudFolder::pick(const QString& path)
     UserDefaults::standard().store(pathKey, path);
     // The look at the one before may never end.
     m_isLooking = false;
+    m_isKnown.setValue(false);
     look();
 }
 
@@ -40,8 +41,12 @@ void CloudFolder::look()
 {
     // One that waits for a share would be followed by ever more.
     if (m_isLooking.exchange(true)) {
-        if (m_lastLook.hasExpired(longestLook.count()) && m_isAvailable.value())
+        if (!m_lastLook.hasExpired(longestLook.count()))
+            return;
+        if (m_isAvailable.value())
             m_isAvailable.setValue(false);
+        if (!m_isKnown.value())
+            m_isKnown.setValue(true);
         return;
     }
     m_lastLook.start();
@@ -56,6 +61,8 @@ void CloudFolder::look()
                 m_isWritable.setValue(isWritable);
             if (m_isAvailable.value() != isAvailable)
                 m_isAvailable.setValue(isAvailable);
+            if (!m_isKnown.value())
+                m_isKnown.setValue(true);
         });
     });
 }

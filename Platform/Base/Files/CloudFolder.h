@@ -20,6 +20,8 @@ public:
     /// What the last look has found; changes arrive on the main thread.
     RxStateProjection<bool> isAvailable() const { return m_isAvailable.projection(); }
     RxStateProjection<bool> isWritable() const { return m_isWritable.projection(); }
+    /// False until the first look at the folder has ended: a disk that has to wake up isn't missing.
+    RxStateProjection<bool> isKnown() const { return m_isKnown.projection(); }
     /// Looks in the background. A folder that leaves the look without an answer counts as missing.
     /// On the main thread.
     void look();
@@ -38,6 +40,7 @@ public:
 private:
     RxState<bool> m_isAvailable;
     RxState<bool> m_isWritable;
+    RxState<bool> m_isKnown;
     std::atomic<bool> m_isLooking = false;
     QElapsedTimer m_lastLook;
 };

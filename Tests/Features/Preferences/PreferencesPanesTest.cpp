@@ -18,6 +18,7 @@
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Session/LoginItem.h"
 #include "Platform/Desktop/Look/RichText.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
@@ -32,6 +33,7 @@
 #include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/ScriptedPanels.h"
 #include "Tests/Support/ScriptedPrivacy.h"
+#include "Tests/Support/Substitute.h"
 #include "Tests/Support/TestContainer.h"
 #include "Tests/Support/UserActs.h"
 
@@ -83,6 +85,15 @@ std::unique_ptr<PreferencesPane> paneWith(const QString& title)
 }
 
 void restored() { NotificationCenter::shared().post(Notifications::settingDidRestore); }
+
+/// On a disk that takes its time to wake up.
+class SleepingFolder : public CloudFolder {
+public:
+    QString path() const override { return "/sleeping"; }
+    bool isThere() const override { return isAwake.wait(); }
+
+    const Answer<bool> isAwake;
+};
 
 class ReadOnlyFolder : public CloudFolder {
 public:
@@ -635,6 +646,19 @@ private Q_SLOTS:
         QTRY_VERIFY(!storage.isAvailable());
         Files::move(m_container.path("unplugged"), cloud);
         QTRY_VERIFY(!storage.isAutoBackupLate());
+    }
+
+    void aSleepingDiskIsNotMissing()
+    {
+        // The look at it ends later.
+        static SleepingFolder folder;
+        const Substitute<CloudFolder> substitute(folder);
+        PreferencesDataViewController pane;
+        pane.view()->show();
+        QVERIFY(shows(pane, "正在等待磁盘响应…"));
+        folder.isAwake.give(false);
+        QTRY_VERIFY(
+            shows(pane, "找不到文件夹「/sleeping」。请重新连接它，或选择另一个文件夹。"));
     }
 
     void aRestoredPartSaysWhyPluginsDontRun()
