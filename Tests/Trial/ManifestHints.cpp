@@ -181,8 +181,13 @@ void checkManifest(const Value& manifest, const QString& folder)
     if (manifest["settings"].dictionary() && !manifest["settings"]["fields"].list())
         print("the “settings” lack a list of “fields”");
     QStringList keysOfSettings;
-    for (const auto& setting : manifest["settings"]["fields"].list().value_or(Value::List()))
+    for (const auto& setting : manifest["settings"]["fields"].list().value_or(Value::List())) {
+        if (!setting.dictionary()) {
+            print("all “settings” are passed over, as one of them is no object");
+            break;
+        }
         checkSetting(setting, keysOfSettings);
+    }
     for (const auto& permission : manifest["permissions"].textList().value_or(QStringList())) {
         if (permission != "*" && !PluginPermissionRegistry::permissionNamed(permission))
             printUnknown("permission", permission);
