@@ -10,6 +10,7 @@
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/UnheldError.h"
+#include "Platform/Base/Files/WritingError.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Outcome.h"
 #include "Platform/Base/Queues/WaitUntil.h"
@@ -245,7 +246,7 @@ private:
         finish(from, destination, to.number(), info, info.st_mode & 01777);
         // Only now some disks on a network tell that they are full.
         if (!to.close())
-            destination.fail(Access::Writing);
+            destination.fail(Access::Writing, writingError(destination.folder, errno));
     }
 
     /// Copies what stands between holes, which the new file then has, too.
@@ -296,7 +297,7 @@ private:
         const auto buffer = std::make_unique_for_overwrite<char[]>(bufferSize);
         while ((count = read(from, buffer.get(), std::min(left, bufferSize))) > 0) {
             if (!to.write(buffer.get(), size_t(count)))
-                destination.fail(Access::Writing);
+                destination.fail(Access::Writing, writingError(destination.folder, errno));
             left -= count;
             goOn(destination, count);
         }

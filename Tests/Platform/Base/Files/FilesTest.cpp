@@ -1249,6 +1249,23 @@ private Q_SLOTS:
         QCOMPARE(Files::contents(file), "older");
     }
 
+    /// Otherwise people look for a fault of their disk.
+    void fullServersThatOnlyFailAreToldFromBrokenOnes()
+    {
+        const TestContainer container;
+        const QTemporaryDir disk;
+        if (mount("disk", pathBytes(disk.path()).constData(), "tmpfs", 0, "size=64k") != 0)
+            QSKIP("needs the right to mount");
+        const auto unmount
+            = qScopeGuard([&] { umount2(pathBytes(disk.path()).constData(), MNT_DETACH); });
+        const auto file = container.path("file");
+        Files::createFile(file, "text");
+        const auto copy = [&] { Files::copy(file, disk.filePath("copy")); };
+        QCOMPARE(errorWhenRefused(SYS_write, EIO, copy), EIO);
+        Files::createFile(disk.filePath("full"), QByteArray(65536, 'x'));
+        QCOMPARE(errorWhenRefused(SYS_write, EIO, copy), ENOSPC);
+    }
+
     void aDriveThatTellsItOnlyInTheEndKeepsTheOldContents()
     {
         const TestContainer container;
