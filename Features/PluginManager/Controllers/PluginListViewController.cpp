@@ -126,6 +126,10 @@ void PluginListViewController::setupBindings()
     m_viewModel.selectedItem.bind([this](const auto& item) { select(item); })
         .disposedBy(m_disposeBag);
     m_viewModel.reloadTable.subscribe([this](auto) { reloadTable(); }).disposedBy(m_disposeBag);
+    m_viewModel.searchKeywordInput.subscribe([this](auto) { showOtherRows(); })
+        .disposedBy(m_disposeBag);
+    m_viewModel.categorySelected.subscribe([this](auto) { showOtherRows(); })
+        .disposedBy(m_disposeBag);
     m_viewModel.storeLoadingState.bind([this](const auto& state) { storeStateDidChange(state); })
         .disposedBy(m_disposeBag);
 }
@@ -220,6 +224,13 @@ void PluginListViewController::reloadTable()
         m_viewModel.itemSelected.send(-1);
     m_table->verticalScrollBar()->setValue(position);
     updateStateView();
+}
+
+void PluginListViewController::showOtherRows()
+{
+    m_table->scrollToTop();
+    if (m_table->selectionModel()->hasSelection())
+        m_table->scrollTo(m_table->currentIndex());
 }
 
 void PluginListViewController::showIcons()

@@ -38,6 +38,8 @@ private:
     void followControls();
 
     void reloadTable();
+    /// From their beginning, unless the selected one lies farther down.
+    void showOtherRows();
     void showIcons();
     /// Answers whether it is listed.
     bool select(const PluginListViewModel::Item& item);

@@ -37,6 +37,7 @@
 #include <QListWidget>
 #include <QMenu>
 #include <QPushButton>
+#include <QScrollBar>
 #include <sys/stat.h>
 
 namespace {
@@ -753,6 +754,25 @@ private Q_SLOTS:
         QVERIFY(!check->isEnabled());
         QTRY_VERIFY(check->isEnabled());
         QCOMPARE(window.controller.view()->focusWidget(), check);
+    }
+
+    void showsTheFirstOfOtherRows()
+    {
+        for (const auto letter : QString("abcdefghijklmnopqrstuvwxyz"))
+            Files::copy(PluginSource(QString("com.example.") + letter).folder(),
+                m_offered.filePath(letter));
+        Window window;
+        window.model().categorySelected.send(PluginDisplayCategory::All);
+        QTRY_COMPARE(window.rows().size(), 26);
+        const auto isAtTop = [&] { return window.table().verticalScrollBar()->value() == 0; };
+        window.table().scrollToBottom();
+        QVERIFY(!isAtTop());
+        window.model().searchKeywordInput.send("com.example");
+        QVERIFY(isAtTop());
+        window.table().scrollToBottom();
+        window.model().categorySelected.send(PluginDisplayCategory::Other);
+        QCOMPARE(window.rows().size(), 26);
+        QVERIFY(isAtTop());
     }
 
     void keepsTheWidthsOfColumns()
