@@ -3,6 +3,8 @@
 ---Regular expressions, as ICU and Java write them. No permission needed.
 ---
 ---Write patterns in `[[…]]`, where a backslash is one: `[[\d+]]`. A search that takes longer than about a minute is given up, with a failure.
+---
+---In names of files from a Mac `ü` is a `u` with a sign behind it, and isn't found. `app.string.replaceAll(name, "ü", "ü")` makes it one.
 ---@class app.regex
 app.regex = {}
 
