@@ -181,8 +181,10 @@ void PreferencesDataViewController::refreshControls()
     const auto& storage = CloudStorage::shared();
     const bool isAvailable = storage.isAvailable();
     setEnabledKeepingKeys(*m_backup, isAvailable && !m_isTransferring);
-    setEnabledKeepingKeys(
-        *m_restore, (isAvailable || ReplacedConfigurations::exist()) && !m_isTransferring);
+    // Who can wait for the folder is offered the backups in it, too.
+    const bool isMissing = !isAvailable && CloudFolder::shared().isKnown().value();
+    setEnabledKeepingKeys(*m_restore,
+        (isAvailable || (isMissing && ReplacedConfigurations::exist())) && !m_isTransferring);
     setEnabledKeepingKeys(*m_chooseFolder, !m_isTransferring);
     m_chooseFolder->setToolTip(PlainText::toolTip(CloudFolder::shared().path()));
     // Whoever has given up the folder can end the reminders.

@@ -653,12 +653,21 @@ private Q_SLOTS:
         // The look at it ends later.
         static SleepingFolder folder;
         const Substitute<CloudFolder> substitute(folder);
+        const auto replaced = m_container.path("Replaced");
+        Files::makeFolder(replaced + "/menus");
         PreferencesDataViewController pane;
         pane.view()->show();
+        const auto canRestore = [&] {
+            return std::ranges::any_of(pane.view()->findChildren<QPushButton*>(),
+                [](auto* button) { return button->text() == "从云端恢复" && button->isEnabled(); });
+        };
         QVERIFY(shows(pane, "正在等待磁盘响应…"));
+        QVERIFY(!canRestore());
         folder.isAwake.give(false);
         QTRY_VERIFY(
             shows(pane, "找不到文件夹「/sleeping」。请重新连接它，或选择另一个文件夹。"));
+        QVERIFY(canRestore());
+        Files::remove(replaced);
     }
 
     void aRestoredPartSaysWhyPluginsDontRun()
