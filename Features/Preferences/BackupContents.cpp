@@ -388,8 +388,8 @@ void BackupContents::tidy() const
     if (!m_record)
         return;
     const bool isComplete = missing().isEmpty();
-    giveRecordedNames();
     removeForeignItems();
+    giveRecordedNames();
     makeAbsentFoldersAndLinks(isComplete);
     giveRecordedPermissions();
 }
@@ -400,12 +400,17 @@ void BackupContents::removeChanged() const
         return;
     removeForeignItems();
     for (const auto& name : changedFiles()) {
-        const auto path = m_folder + '/' + name;
+        const auto path = presentPath(name);
         if (!Files::isTaken(path))
             continue;
         PluginFolder::makeWritable(QFileInfo(path).path());
         PluginFolder::remove(path);
     }
+}
+
+QString BackupContents::presentPath(const QString& item) const
+{
+    return m_folder + '/' + m_renamed.value(item, item);
 }
 
 void BackupContents::giveRecordedNames() const
@@ -425,7 +430,7 @@ void BackupContents::removeForeignItems() const
 {
     const auto& items = present();
     for (auto item = items.cbegin(); item != items.cend(); ++item) {
-        const auto path = m_folder + '/' + item.key();
+        const auto path = presentPath(item.key());
         const auto listed = m_record->items.constFind(item.key());
         // While a new backup replaces it, a file may have changed already: better that than none.
         const bool isForeign = listed == m_record->items.cend()

@@ -26,8 +26,8 @@ public:
         const QString& source, const QString& destination, const QStringList& replacedLinks = {});
     /// The same with what lies behind the links of its parts, for other computers.
     static void copyWithParts(const QString& folder, const QString& copy);
-    /// Sync programs leave out what not every cloud can call by its name, and the backup would never
-    /// be complete elsewhere. A restore gives all of them the names in the record.
+    /// Sync programs leave out what not every cloud can call by its name, and the backup would
+    /// never be complete elsewhere. A restore gives all of them the names in the record.
     static void givePortableNames(const QString& folder, const BackupRecord::Items& items);
     /// Does this computer have such files?
     static bool needPortableNames();
@@ -76,6 +76,8 @@ private:
     /// Beside those with portable names: some sync programs write the letters in another way, "ü"
     /// as one character, where it was an "u" with dots.
     void findRenamed(BackupRecord::Items& items) const;
+    /// Until it has its name of the record back.
+    QString presentPath(const QString& item) const;
     void giveRecordedNames() const;
     QStringList pluginsWithoutFolder() const;
     /// Those of the record that aren't in their place.

@@ -2080,10 +2080,13 @@ return Tool
         startAnew();
         m_memories.clear();
         mark("theirs");
+        Files::createFile(AppPaths::pluginDataDirectory() + "/15:50", "theirs");
         QCOMPARE(backup(), "");
+        Files::remove(AppPaths::pluginDataDirectory() + "/15:50");
         PluginFolder::discard(separate());
-        const BackupRecord record { "other", QDateTime::currentDateTime(),
+        BackupRecord record { "other", QDateTime::currentDateTime(),
             BackupRecord::itemsIn(documents(), { "Resources", "Plugins", "PluginData" }) };
+        record.items.insert("PluginData/15:50", record.items.take("PluginData/15：50"));
         record.store(documents() + "/Tevolta.db");
         const auto theirs = present().first();
         Files::makeFolder(separate());
@@ -2091,11 +2094,13 @@ return Tool
         const auto late = separate() + '/' + theirs + "/PluginData/data";
         const auto rest = Files::contents(late);
         Files::remove(late);
-        Files::replaceContents(documents() + "/PluginData/data", "third@");
+        for (const auto* name : { "/data", "/15：50" })
+            Files::replaceContents(documents() + "/PluginData" + name, "third@");
         switchTo("B");
         mark("mine");
         QCOMPARE(backup(), "");
-        QVERIFY(!Files::exists(container() + "/Earlier/" + theirs + "/PluginData/data"));
+        for (const auto* name : { "/data", "/15：50" })
+            QVERIFY(!Files::exists(container() + "/Earlier/" + theirs + "/PluginData" + name));
         Files::createFile(late, rest);
         QCOMPARE(present().last(), theirs);
         mark("later");
@@ -2224,10 +2229,15 @@ return Tool
         QDirIterator entries(container(), QDir::Files, QDirIterator::Subdirectories);
         while (entries.hasNext())
             QVERIFY(!isNameForLinuxOnly(QFileInfo(entries.next()).fileName()));
+        // A sync program may bring more.
+        const auto folder = QStringLiteral("/PluginData/tool/at 15：50/");
+        Files::createFile(documents() + folder + "foreign", "");
+        Files::createFile(separate() + '/' + present().first() + folder + "foreign", "");
         for (const auto& file : files)
             Files::remove(file);
         mark("new");
         QCOMPARE(restore(), "");
+        QVERIFY(!Files::exists(data + "/tool/at 15:50/foreign"));
         QCOMPARE(marks(), all("old"));
         for (const auto& file : files)
             QCOMPARE(Files::contents(file), file.toUtf8());
