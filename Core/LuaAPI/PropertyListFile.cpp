@@ -49,11 +49,11 @@ Value PropertyListFile::read() const
 {
     const auto bytes
         = step("read", m_path, {}, [&] { return regularFileContents(m_path, mostLuaBytes); });
-    const auto root = step(
-        "parse", m_path, "Failed to parse plist: ", [&] { return PropertyList::parse(bytes); });
+    const auto root = step("parse", m_path, "Failed to parse plist: " + m_path + ": ",
+        [&] { return PropertyList::parse(bytes); });
     if (root.kind() != Value::Kind::Dictionary) {
         Log::error("[LuaPluginAPI] Plist root is not a dictionary: ", m_path);
-        throw AppError("PropertyList", 1, "Plist root is not a dictionary");
+        throw AppError("PropertyList", 1, "Plist root is not a dictionary: " + m_path);
     }
     return root;
 }

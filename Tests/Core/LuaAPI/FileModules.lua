@@ -144,15 +144,15 @@ return { json, app.xml.parseFile(path).tag }
 ---- which data file is damaged
 local path, result = folder .. "a", {}
 app.file.write(path, "<a>")
-for index, read in ipairs { app.json.readFile, app.xml.parseFile } do
+for index, read in ipairs { app.json.readFile, app.xml.parseFile, app.plist.read } do
     result[index] = select(2, read(path)).message:find(path, 1, true) ~= nil
 end
 local file = io.open(path, "wb")
 file:write("a,b\n1,2\n3\0\0\0")
 file:close()
-result[3] = select(2, app.csv.parseFile(path)).message:find(path, 1, true) ~= nil
+result[4] = select(2, app.csv.parseFile(path)).message:find(path, 1, true) ~= nil
 return result
---> [true,true,true]
+--> [true,true,true,true]
 
 ---- nothing is overwritten
 local f, a, b = app.file, folder .. "a", folder .. "b"
