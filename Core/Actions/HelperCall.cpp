@@ -4,9 +4,31 @@
 #include "Core/Actions/MenuActionError.h"
 #include "Core/IPC/HelperInstaller.h"
 #include "Core/IPC/XPCConnectionManager.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 
 using InstallError = HelperInstaller::InstallError;
+
+namespace {
+
+QString refusedToAll(const QString& refusal)
+{
+    return refusal + "\n\n"
+        + localized("管理员在那里也没有权限。有些共享和磁盘只允许连接它们的用户访问，"
+                    "有些文件被锁定，任何人都不能更改。");
+}
+
+/// Still tells which file it was, so that people also read in which folder.
+class FileRefusedToAll : public FileError {
+public:
+    explicit FileRefusedToAll(const FileError& refusal)
+        : FileError(refusal)
+    {
+    }
+    QString text() const override { return refusedToAll(FileError::text()); }
+};
+
+}
 
 void withHelper(std::function<void(RootHelperProtocol& helper)> work,
     std::function<void(const std::exception_ptr& error)> fail)
@@ -61,8 +83,8 @@ std::exception_ptr failureOfHelper(const std::exception_ptr& error)
 {
     if (!isPermissionError(error))
         return error;
-    return std::make_exception_ptr(MenuActionError(MenuActionError::OperationFailed,
-        errorText(error) + "\n\n"
-            + localized("管理员在那里也没有权限。有些共享和磁盘只允许连接它们的用户访问，"
-                        "有些文件被锁定，任何人都不能更改。")));
+    if (const auto fileError = errorAs<FileError>(error))
+        return std::make_exception_ptr(FileRefusedToAll(*fileError));
+    return std::make_exception_ptr(
+        MenuActionError(MenuActionError::OperationFailed, refusedToAll(errorText(error))));
 }

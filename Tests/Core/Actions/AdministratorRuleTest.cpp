@@ -423,6 +423,12 @@ private Q_SLOTS:
         actions.alerts.answerNext("好");
         QVERIFY(!actions.run(item, { file }));
         QTRY_VERIFY(actions.alerts.asked().last().detail.contains("管理员在那里也没有权限"));
+        // The whole folder has stayed.
+        QFile(actions.file("folder/b")).setPermissions({});
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(item, { actions.path("folder") }));
+        QTRY_VERIFY(actions.alerts.asked().last().detail.contains("没有完成：\nfolder\n"));
+        QVERIFY(actions.alerts.asked().last().detail.contains("管理员在那里也没有权限"));
 
         const auto closed = actions.folder("closed");
         const auto inside = actions.file("closed/a");
