@@ -48,13 +48,10 @@ public:
         const auto& style = *option.widget->style();
         style.drawPrimitive(QStyle::PE_PanelItemViewItem, &option, painter, option.widget);
         const bool isSelected = option.state & QStyle::State_Selected;
-        auto place = option.rect.adjusted(4, 0, -4, 0);
         const auto icon = index.data(Qt::DecorationRole).value<QIcon>();
-        if (!icon.isNull()) {
-            icon.paint(painter, place.x(), place.y() + (rowHeight - iconSize) / 2, iconSize,
-                iconSize, Qt::AlignCenter, isSelected ? QIcon::Selected : QIcon::Normal);
-            place.setLeft(place.left() + iconSize + 4);
-        }
+        const auto place = textPlace(option, icon);
+        icon.paint(painter, option.rect.x() + 4, place.y() + (rowHeight - iconSize) / 2, iconSize,
+            iconSize, Qt::AlignCenter, isSelected ? QIcon::Selected : QIcon::Normal);
         const auto textColor = option.palette.color(
             QPalette::Active, isSelected ? QPalette::HighlightedText : QPalette::Text);
         const auto subText = index.data(ChooserList::SubTextRole).toString();
@@ -68,7 +65,29 @@ public:
             isSelected ? textColor : SystemColor(SystemColor::SecondaryLabel).color());
     }
 
+    /// A row that shows all of its texts needs no tool tip, which would hide others.
+    bool helpEvent(QHelpEvent* event, QAbstractItemView* view, const QStyleOptionViewItem& option,
+        const QModelIndex& index) override
+    {
+        const auto width
+            = textPlace(option, index.data(Qt::DecorationRole).value<QIcon>()).width();
+        const bool isWhole = fits(index.data().toString(), 13, width)
+            && fits(index.data(ChooserList::SubTextRole).toString(), 10, width);
+        return !isWhole && QStyledItemDelegate::helpEvent(event, view, option, index);
+    }
+
 private:
+    static QRect textPlace(const QStyleOptionViewItem& option, const QIcon& icon)
+    {
+        return option.rect.adjusted(icon.isNull() ? 4 : 4 + iconSize + 4, 0, -4, 0);
+    }
+
+    static bool fits(const QString& text, double size, int width)
+    {
+        return text.size() <= width
+            && QFontMetrics(Appearance::font(size)).horizontalAdvance(text) <= width;
+    }
+
     static void drawLine(
         QPainter& painter, const QRect& place, QString text, double size, const QColor& color)
     {
