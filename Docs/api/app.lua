@@ -69,7 +69,7 @@ function Plugin:onInstall() end
 ---@param oldVersion string the one that ran last, also after several updates. The same one when it was installed again
 function Plugin:onUpdate(oldVersion) end
 
----Runs before the removal. **It has 5 s, with the time in which a question waits for its answer,** so offer a copy of what people may want to keep in an entry of its own.
+---Runs before the removal. **It has 5 s, with the time in which a question waits for its answer,** so offer a copy of what people may want to keep in an entry of its own. Try it with “Uninstall” in the plugin manager: after `trial-plugin remove` only a program that runs calls it, and the settings are gone by then.
 function Plugin:onUninstall() end
 
 -- What plugin.json says, with its translations. `app.plugin` answers the same.
