@@ -183,6 +183,8 @@ void PluginListViewController::takeFocus()
 {
     if (m_stack->currentWidget() == m_table)
         m_table->setFocus();
+    else if (!m_searchField->text().trimmed().isEmpty())
+        m_searchField->setFocus();
     else
         m_addButton->setFocus();
 }

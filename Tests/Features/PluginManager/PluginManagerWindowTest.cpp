@@ -754,6 +754,17 @@ private Q_SLOTS:
         QVERIFY(!check->isEnabled());
         QTRY_VERIFY(check->isEnabled());
         QCOMPARE(window.controller.view()->focusWidget(), check);
+
+        // Who has searched for it is about to search for the next one.
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        QTRY_COMPARE(window.rows().size(), 1);
+        auto* search = window.controller.list().view()->findChild<QLineEdit*>();
+        search->setText("tool");
+        window.select(0);
+        alerts.answerNext("卸载");
+        window.shown<QPushButton>("卸载")->click();
+        QTRY_VERIFY(window.shown<QLabel>("没有匹配的插件"));
+        QTRY_COMPARE(window.controller.view()->focusWidget(), search);
     }
 
     void showsTheFirstOfOtherRows()
