@@ -33,12 +33,13 @@ constexpr int mostAbsent = 10'000;
 constexpr qint64 largestDatabase = 500'000'000;
 
 /// The folder is one of the local ones, of which the backup holds a copy.
-bool mayStay(const QString& link, const QString& folder, const QString& copy)
+bool mayStay(
+    const QString& link, const QString& localLink, const QString& folder, const QString& copy)
 {
-    const auto destination = Files::linkDestination(copy + '/' + link);
-    const auto present = Files::attributes(folder + '/' + link);
+    const auto destination = Files::linkDestination(link);
+    const auto present = Files::attributes(localLink);
     if (present && present->type == FileAttributes::Type::Link
-        && Files::linkDestination(folder + '/' + link) == destination)
+        && Files::linkDestination(localLink) == destination)
         return true;
     // Plugins may name their own files by the whole path.
     return destination.startsWith(folder + '/')
@@ -370,12 +371,14 @@ QStringList BackupContents::removeLinksToOutside() const
         if (!Files::isFolder(copy))
             continue;
         for (const auto& link : linksToOutside(copy)) {
-            if (mayStay(link, folder, copy))
-                continue;
             const auto path = copy + '/' + link;
+            const auto item = name + '/' + link;
+            const auto localLink = AppPaths::container() + '/' + m_renamed.key(item, item);
+            if (mayStay(path, localLink, folder, copy))
+                continue;
             PluginFolder::makeWritable(QFileInfo(path).path());
             Files::remove(path);
-            removed.append(name + '/' + link);
+            removed.append(item);
         }
     }
     if (!removed.isEmpty())

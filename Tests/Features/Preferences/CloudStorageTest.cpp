@@ -2225,6 +2225,8 @@ return Tool
             Files::makeFolder(QFileInfo(file).path());
             Files::createFile(file, file.toUtf8());
         }
+        const auto link = data + "/tool/at 15:50/to:day";
+        Files::makeLink(link, m_container.path());
         QCOMPARE(backup(), "");
         QDirIterator entries(container(), QDir::Files, QDirIterator::Subdirectories);
         while (entries.hasNext())
@@ -2238,6 +2240,7 @@ return Tool
         mark("new");
         QCOMPARE(restore(), "");
         QVERIFY(!Files::exists(data + "/tool/at 15:50/foreign"));
+        QCOMPARE(Files::linkDestination(link), m_container.path());
         QCOMPARE(marks(), all("old"));
         for (const auto& file : files)
             QCOMPARE(Files::contents(file), file.toUtf8());
