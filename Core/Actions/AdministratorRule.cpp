@@ -52,7 +52,8 @@ public:
         m_last = failure;
         // Those of one kind differ only in the item that they name.
         const auto error = errorAs<FileError>(m_last);
-        m_reasons.insert(error ? error->systemError : 0, errorText(m_last));
+        const bool isOfDisk = error && error->isFailureOfDisk();
+        m_reasons.insert(isOfDisk ? EIO : error ? error->systemError : 0, errorText(m_last));
     }
 
     /// What the user has left as it is. By itself that is no failure.

@@ -15,6 +15,7 @@
 #include <QDirIterator>
 #include <QFile>
 #include <QTest>
+#include <utility>
 
 using Behaviour = ScriptedHelper::Behaviour;
 
@@ -203,6 +204,22 @@ private Q_SLOTS:
         QVERIFY(outcome.errorText().contains(QFileInfo(place).fileName()));
         QCOMPARE(
             outcome.errorText().endsWith("1 个项目没有完成：\ncamera\n位置：/photos"), namesFolder);
+    }
+
+    /// A disk that goes answers first with one error, then with another.
+    void aDiskThatHasGoneIsToldOnce()
+    {
+        int systemError = EIO;
+        const auto fail = [&](const QString& path) {
+            const int reason = std::exchange(systemError, ENOTCONN);
+            throw FileError::fromSystem(FileError::Access::Writing, reason, path);
+        };
+        const auto outcome = Outcome<void>::of([&] {
+            performWithRights(
+                MenuItem("Copy", ActionType::copyTo), { "/photos/a", "/photos/b" }, fail, {});
+        });
+        QVERIFY(outcome.errorText().startsWith(
+            "磁盘没有响应，无法写入「b」。它可能已断开或损坏。\n\n2 个项目没有完成："));
     }
 
     /// Who does the rest later would leave out what had failed before.
