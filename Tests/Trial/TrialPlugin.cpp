@@ -237,6 +237,11 @@ int add(const QString& path, const QString& keyFile)
         = isUpdate ? plugins.updatePlugin(metadata->id, source) : plugins.installPlugin(source);
     announceNewMenus();
     puts(qUtf8Printable(plugin.id + ' ' + plugin.version));
+    // As after a crash. Its entries don't appear then.
+    if (!plugin.enabled) {
+        const PluginLoadError disabled(plugin.id, PluginLoadError::Disabled);
+        fprintf(stderr, "%s\n", qUtf8Printable(disabled.explanation()));
+    }
     printManifestHints(plugin.installPath);
     try {
         checkScript(plugin);
