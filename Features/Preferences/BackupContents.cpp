@@ -306,8 +306,10 @@ void BackupContents::findRenamed(BackupRecord::Items& items) const
             unknown.insert(portablePath(item.key()), item.key());
     }
     for (auto item = m_record->items.cbegin(); item != m_record->items.cend(); ++item) {
+        if (items.contains(item.key()))
+            continue;
         const auto found = unknown.constFind(portablePath(item.key()));
-        if (items.contains(item.key()) || found == unknown.cend())
+        if (found == unknown.cend())
             continue;
         items.insert(item.key(), items.take(*found));
         m_renamed.insert(item.key(), *found);
