@@ -3,6 +3,7 @@
 #include <QCoreApplication>
 #include <QFocusEvent>
 #include <QInputMethodQueryEvent>
+#include <QKeyEvent>
 #include <QWidget>
 
 namespace {
@@ -36,8 +37,7 @@ public:
 
     bool eventFilter(QObject* watched, QEvent* event) override
     {
-        const auto isKey
-            = event->type() == QEvent::ShortcutOverride || event->type() == QEvent::KeyPress;
+        const auto isKey = movesCursor(*event);
         const auto& view = static_cast<const QWidget&>(*watched);
         if (!m_isUsed && (isKey || isReachedByKeys(view, *event))) {
             m_isUsed = true;
@@ -51,6 +51,15 @@ public:
     }
 
 private:
+    /// Others, such as Alt and Tab, only lead away from the text.
+    static bool movesCursor(const QEvent& event)
+    {
+        if (event.type() != QEvent::ShortcutOverride && event.type() != QEvent::KeyPress)
+            return false;
+        const auto key = static_cast<const QKeyEvent&>(event).key();
+        return key >= Qt::Key_Home && key <= Qt::Key_PageDown;
+    }
+
     /// In a text without a frame nothing else tells that it has the keys.
     static bool isReachedByKeys(const QWidget& view, const QEvent& event)
     {

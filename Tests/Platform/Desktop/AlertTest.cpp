@@ -353,6 +353,9 @@ private Q_SLOTS:
             text->setFocus();
         }
         const auto unused = picture(1);
+        // Alt and Tab lead to another window.
+        QTest::keyClick(text, Qt::Key_Alt);
+        QCOMPARE(picture(1), unused);
         QTest::keyClick(text, Qt::Key_Home);
         QVERIFY(picture(1) != unused);
         alert->close();
