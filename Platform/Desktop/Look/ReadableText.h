@@ -1,7 +1,5 @@
 #pragma once
 
-#include <Qt>
-
 class QWidget;
 
 /// Qt's views take what is composed on the way to Chinese or Japanese characters also when they are
@@ -17,7 +15,6 @@ void hideUnusedCursor(QWidget& view);
 template <class TextView> void makeReadable(TextView& view)
 {
     view.setReadOnly(true);
-    view.setTextInteractionFlags(Qt::TextSelectableByMouse | Qt::TextSelectableByKeyboard);
     refuseInputMethods(view);
     hideUnusedCursor(view);
 }
