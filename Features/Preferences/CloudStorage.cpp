@@ -203,8 +203,16 @@ NewBackup collect(const QString& staging, const QString& folder, const QDateTime
         order, identity, placesOfUser() };
     if (needNames) {
         BackupContents::givePortableNames(copies, record.items);
-        for (const auto& name : names)
-            BackupContents::copyItem(copies + '/' + name, folder + '/' + name);
+        try {
+            for (const auto& name : names)
+                BackupContents::copyItem(copies + '/' + name, folder + '/' + name);
+        } catch (const FileError& error) {
+            // Who has to rename a file looks for the original.
+            if (!error.path.startsWith(copies))
+                throw;
+            throw FileError(FileError::Code(error.code()), error.systemError,
+                AppPaths::container() + error.path.mid(copies.size()));
+        }
     }
     record.store(snapshot);
     stage(snapshot, folder);

@@ -170,7 +170,8 @@ int mkdirat(int folder, const char* name, mode_t mode) noexcept
 {
     const auto path = Files::linkDestination("/proc/self/fd/" + QString::number(folder));
     errno = EINVAL;
-    const bool isRefused = path.contains("/.new-") && QByteArray(name).contains(':');
+    const bool isRefused = path.contains("/.new-")
+        && (QByteArray(name).contains(':') || qstrcmp(name, "refused") == 0);
     return isRefused ? -1 : int(syscall(SYS_mkdirat, folder, name, mode));
 }
 int statvfs(const char* path, struct statvfs* space) noexcept
@@ -2227,6 +2228,9 @@ return Tool
         }
         const auto link = data + "/tool/at 15:50/to:day";
         Files::makeLink(link, m_container.path());
+        Files::makeFolder(data + "/tool/refused");
+        QVERIFY(backup().endsWith("PluginData/tool"));
+        Files::remove(data + "/tool/refused");
         QCOMPARE(backup(), "");
         QDirIterator entries(container(), QDir::Files, QDirIterator::Subdirectories);
         while (entries.hasNext())
