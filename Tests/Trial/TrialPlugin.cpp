@@ -95,6 +95,10 @@ QString signedCopy(const QString& folder, const QTemporaryDir& copies, const QSt
 
 int sign(const QString& folder, const QString& keyFile)
 {
+    // Whoever reads that an archive isn't signed may try to sign that.
+    if (Files::exists(folder) && !Files::isFolder(folder))
+        throw AppError("TrialPlugin", 1,
+            "Only folders can be signed. Sign the plugin's folder, then pack what is in it.");
     // Throws for any other folder.
     PluginMetadata::loadFromDirectory(folder);
     const QTemporaryDir copies;
