@@ -696,7 +696,9 @@ private Q_SLOTS:
         editor.click(editor.templates, editor.row(editor.templates, "Markdown 文档"), 2);
         QCOMPARE(outline.currentIndex().data().toString(), "Markdown 文档");
         QCOMPARE(outline.currentIndex().row(), outline.model()->rowCount() - 1);
+        const auto above = outline.indexAbove(outline.currentIndex()).data();
         editor.controller.performEditCommand(EditCommand::Undo);
+        QCOMPARE(outline.currentIndex().data(), above);
     }
 
     /// Or one that was found alone would leave its group.

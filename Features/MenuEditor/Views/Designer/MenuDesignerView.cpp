@@ -273,8 +273,9 @@ QList<qint64> MenuDesignerView::keyboardIds() const
 {
     auto above = m_outline->currentIndex();
     const qint64 current = above.internalId();
-    while (m_outline->isSelected(above))
+    do
         above = m_outline->indexAbove(above);
+    while (m_outline->isSelected(above));
     return { current, qint64(above.internalId()) };
 }
 
