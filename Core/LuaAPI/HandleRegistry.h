@@ -93,6 +93,9 @@ public:
     /// any thread. An error of the callback is dropped unless someone wants it; the handle goes on.
     void deliver(const HandleAddress& address, const Value::List& arguments,
         const std::function<void(const LuaError&)>& failed = {});
+    /// The same at once, for work that is on the plugin's queue.
+    void call(const HandleAddress& address, const Value::List& arguments,
+        const std::function<void(const LuaError&)>& failed) const;
 
 private:
     void log(const QString& words, const QString& id) const
@@ -266,15 +269,20 @@ template <class Entry>
 void HandleRegistry<Entry>::deliver(const HandleAddress& address, const Value::List& arguments,
     const std::function<void(const LuaError&)>& failed)
 {
-    address.queue->post([this, address, arguments, failed] {
-        const auto entry = find(address.plugin, address.id);
-        if (!entry)
-            return;
-        try {
-            entry->callback.call(arguments);
-        } catch (const LuaError& error) {
-            if (failed)
-                failed(error);
-        }
-    });
+    address.queue->post([this, address, arguments, failed] { call(address, arguments, failed); });
+}
+
+template <class Entry>
+void HandleRegistry<Entry>::call(const HandleAddress& address, const Value::List& arguments,
+    const std::function<void(const LuaError&)>& failed) const
+{
+    const auto entry = find(address.plugin, address.id);
+    if (!entry)
+        return;
+    try {
+        entry->callback.call(arguments);
+    } catch (const LuaError& error) {
+        if (failed)
+            failed(error);
+    }
 }

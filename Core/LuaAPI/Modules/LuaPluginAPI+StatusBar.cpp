@@ -119,9 +119,10 @@ void clicked(const HandleAddress& address, const QString& pluginId,
     auto waiting = std::make_shared<ProgressPanel>(api->currentPlugin()->localizedName(),
         localized("正在等待插件完成其他工作…"), std::chrono::seconds(2));
     address.queue->post([=, waiting = std::move(waiting)]() mutable {
-        if (!waiting->isCancelled())
-            statusBarEntries().deliver(address, { *menuItemId }, failed);
+        const bool isWanted = !waiting->isCancelled();
         waiting.reset();
+        if (isWanted)
+            statusBarEntries().call(address, { *menuItemId }, failed);
     });
 }
 

@@ -14,6 +14,7 @@
 #include <QLineEdit>
 #include <QListView>
 #include <QPushButton>
+#include <QSemaphore>
 #include <QTest>
 
 using namespace UserActs;
@@ -106,12 +107,23 @@ private Q_SLOTS:
     {
         ScriptedMenus menus;
         menus.choice = "Export";
-        m_sandbox->run("exports = 0"
-                       " app.statusbar.create { title = 'Photos' }:setMenu({ { title = 'Export' } },"
-                       " function() exports = exports + 1 app.thread.sleep(4000) end)");
+        m_sandbox->run(
+            "exports = 0"
+            " app.statusbar.create { title = 'Photos' }:setMenu({ { title = 'Export' } },"
+            " function() exports = exports + 1 app.thread.sleep(2000) end)");
+        const auto panels = [] {
+            return std::ranges::count_if(QApplication::topLevelWidgets(), [](const auto* window) {
+                return window->isVisible() && window->windowTitle() == "Sandbox";
+            });
+        };
+        QSemaphore other;
+        m_sandbox->api().queue()->post([&] { other.acquire(); });
         m_desktop.clickStatusIcon(StatusIcon::Button::Left);
         m_desktop.clickStatusIcon(StatusIcon::Button::Left);
-        QTRY_VERIFY(openDialog("Sandbox"));
+        QTRY_COMPARE(panels(), 2);
+        other.release();
+        // The second one goes on waiting, now for the first.
+        QTRY_COMPARE(panels(), 1);
         QVERIFY(press(*openDialog("Sandbox"), "取消"));
         QCOMPARE(m_sandbox->result("return exports"), "1");
     }
