@@ -190,9 +190,11 @@ private Q_SLOTS:
         QTest::newRow("a field that doesn't appear")
             << "app.dialog.form { title = 'a', onLoad = function(form) form:close() end, fields = {"
                " { type = 'checkbox', id = 1, label = 'a' },"
-               " { type = 'checkbox', id = 'b', label = 2030 } } }"
+               " { type = 'checkbox', id = 'b', label = 2030 },"
+               " { type = 'select', id = 'c', options = { 'a' }, default = 'a' } } }"
             << QStringList {
-                   "A “checkbox” field of app.dialog.form can't use the value of the option “id”"
+                   "A “checkbox” field of app.dialog.form can't use the value of the option “id”",
+                   "A “select” field of app.dialog.form can't use the value of the option “label”"
                };
         QTest::newRow("empty lists are none")
             << "app.file.find('/tmp', { name = {}, limit = 1 }) app.dialog.form { title = 'a', "
