@@ -46,8 +46,7 @@ bool CloudStorage::isAutoBackupLate() const
 bool CloudStorage::isAutoBackupFailing() const
 {
     const bool isMissing = !isAvailable() && CloudFolder::shared().isKnown().value();
-    return isAutoBackupLate()
-        && (!lastCheckAt() || isMissing || UserDefaults::standard().value(lateFailureKey));
+    return isAutoBackupLate() && (isMissing || UserDefaults::standard().value(lateFailureKey));
 }
 
 void CloudStorage::noteFailure(const CloudStorageError& error)

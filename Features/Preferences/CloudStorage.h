@@ -77,8 +77,8 @@ public:
     std::optional<QString> autoBackupObstacle() const;
     /// Was there none for days, or ever?
     bool isAutoBackupLate() const;
-    /// The same when it has been tried, or can't be: after days without the computer the next one
-    /// is about to be made.
+    /// The same when it has been tried, or can't be: the first one, or one after days without the
+    /// computer, is about to be made.
     bool isAutoBackupFailing() const;
 
     /// Backs up changes in the background when the user wants that, once a day. See `backup()`.

@@ -634,6 +634,11 @@ private Q_SLOTS:
             return shell.shown.contains("data");
         }));
 
+        // The first automatic backup is being made.
+        storage.setLastBackupAt(std::nullopt);
+        PreferencesDataViewController paneBefore;
+        QVERIFY(shows(paneBefore, "现有的配置还没有备份到这里"));
+
         // The computer was off. The next automatic backup is about to be made.
         const auto longAgo = QDateTime::currentDateTime().addDays(-4);
         storage.setLastBackupAt(longAgo);
