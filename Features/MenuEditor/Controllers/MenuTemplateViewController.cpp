@@ -111,7 +111,10 @@ void MenuTemplateViewController::setupUI()
 void MenuTemplateViewController::setupBindings()
 {
     m_searchField->keywords(300ms, m_clock)
-        .subscribe([this](const QString& keyword) { m_viewModel.searchKeywordInput.send(keyword); })
+        .subscribe([this](const QString& keyword) {
+            m_viewModel.searchKeywordInput.send(keyword);
+            m_outline->scrollToTop();
+        })
         .disposedBy(m_disposeBag);
     m_viewModel.shouldReload.subscribe([this](auto) { reloadAndExpandAll(); })
         .disposedBy(m_disposeBag);

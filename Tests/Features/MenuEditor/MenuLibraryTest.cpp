@@ -12,6 +12,7 @@
 #include <QDir>
 #include <QMenu>
 #include <QMimeData>
+#include <QScrollBar>
 #include <QTest>
 
 using namespace std::chrono_literals;
@@ -196,6 +197,17 @@ private Q_SLOTS:
         QTest::keyClick(search, Qt::Key_Down);
         const QStringList found { "BUILT-IN ACTIONS", ".Copy Path" };
         QCOMPARE(texts(*library.outline.model()), found);
+    }
+
+    void searchShowsTheFirstOfWhatIsFound()
+    {
+        Library library;
+        library.controller.loadTemplates(m_templates);
+        library.controller.view()->resize(250, 200);
+        library.outline.scrollToBottom();
+        library.search("a");
+        QVERIFY(library.outline.verticalScrollBar()->maximum() > 0);
+        QCOMPARE(library.outline.verticalScrollBar()->value(), 0);
     }
 
     void pluginIconsStayInTheirFolder()
