@@ -124,9 +124,11 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
     const std::function<void()>& beforeQuestion)
 {
     if (item.execPrivilege == ExecPrivilege::root) {
+        const auto done = Outcome<void>::of([&] { asRoot(paths); });
         // Of several items it names those that weren't finished.
-        return paths.size() == 1 ? forEachAsRoot(paths, [&](const QString&) { asRoot(paths); })
-                                 : asRoot(paths);
+        if (paths.size() == 1 && namesAnother(paths.first(), done.error()))
+            throw failureOfSeveral(done.errorText(), paths);
+        return done.value();
     }
 
     QStringList refused;
@@ -210,6 +212,9 @@ void throwFailure(const std::exception_ptr& earlier, const std::exception_ptr& l
 
 void forEachAsRoot(const QStringList& paths, const std::function<void(const QString&)>& step)
 {
+    // Whoever has asked for the rights names a single one, maybe among others.
+    if (paths.size() == 1)
+        return step(paths.first());
     Failures failures(paths);
     for (const auto& path : paths) {
         try {

@@ -450,6 +450,14 @@ private Q_SLOTS:
         const auto closed = actions.folder("closed");
         const auto inside = actions.file("closed/a");
         QFile(closed).setPermissions(QFile::ReadOwner | QFile::ExeOwner);
+        // Once, though the question before was for this one of several.
+        MenuItem remove("Delete", ActionType::builtin);
+        remove.actionTarget = BuiltinOperation::deletePermanently;
+        actions.alerts.answerNext("以管理员身份重试");
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(remove, { closed, actions.file("c") }));
+        QTRY_COMPARE(actions.alerts.asked().last().detail.count("没有完成："), 1);
+
         MenuItem hide("Hide", ActionType::builtin);
         hide.actionTarget = BuiltinOperation::toggleHidden;
         hide.execPrivilege = ExecPrivilege::root;
