@@ -127,7 +127,7 @@ private Q_SLOTS:
         QVERIFY(actions.notifications.posted().last().body.contains(".gitlab-ci 2.yml"));
     }
 
-    /// Else they stay behind when a sync program takes a backup to another computer.
+    /// So backups take them along as they are, also where "Sermon" and "sermon" are one name.
     void templatesHaveNamesForEveryCloud()
     {
         ActionRunner actions;
