@@ -96,7 +96,7 @@ QStringList FileTemplateManager::getAllTemplates() const
 QString FileTemplateManager::addTemplate(
     const QString& source, const std::optional<QString>& displayName, const CopyStep& step)
 {
-    // A sync program that refuses the name would leave the template out of all backups.
+    // Backups call it by the same name then.
     const auto name = portableName(QFileInfo(displayName.value_or(source)).fileName());
     // A copy of a named pipe is one, too, and nothing can be made from it.
     if (isPassedOver(name) || (Files::exists(source) && !QFileInfo(source).isFile())) {

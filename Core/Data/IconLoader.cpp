@@ -116,7 +116,7 @@ QByteArray encoded(const QImage& image)
 QString store(const QImage& image, const QString& source)
 {
     const auto bytes = encoded(image);
-    // A sync program that refuses the name would leave the icon out of all backups.
+    // Backups call it by the same name then.
     auto name = portableName(QFileInfo(source).completeBaseName() + ".png");
     try {
         if (const auto known = knownName(bytes)) {
