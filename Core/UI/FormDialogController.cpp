@@ -142,7 +142,10 @@ QVBoxLayout* FormDialogController::buildFormControls(const Value::List& fields, 
         if (*description.type == QLatin1String("label"))
             texts << description.shownText("text").value_or(QString());
         auto* field = description.isComplete() ? FormField::make(description) : nullptr;
-        m_unreadProperties.append({ *description.type, description.unreadKeys() });
+        // Nobody has looked for the rest of a field that doesn't appear.
+        const auto* missing = !description.id ? "id" : !description.label ? "label" : "type";
+        m_unreadProperties.append({ *description.type,
+            field ? description.unreadKeys() : QMap<QString, bool> { { missing, true } } });
         if (!description.isComplete())
             continue;
         if (field) {

@@ -109,9 +109,6 @@ bool FormFieldDescription::isComplete() const
 
 QMap<QString, bool> FormFieldDescription::unreadKeys() const
 {
-    // Nobody has looked for the rest of a field that doesn't appear.
-    if (!isComplete())
-        return { { id ? "label" : "id", true } };
     QMap<QString, bool> unread;
     const auto properties = m_properties.dictionary().value_or(Value::Dictionary());
     for (auto entry = properties.begin(); entry != properties.end(); ++entry) {

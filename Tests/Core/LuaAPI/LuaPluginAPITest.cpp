@@ -191,10 +191,12 @@ private Q_SLOTS:
             << "app.dialog.form { title = 'a', onLoad = function(form) form:close() end, fields = {"
                " { type = 'checkbox', id = 1, label = 'a' },"
                " { type = 'checkbox', id = 'b', label = 2030 },"
-               " { type = 'select', id = 'c', options = { 'a' }, default = 'a' } } }"
+               " { type = 'select', id = 'c', options = { 'a' }, default = 'a' },"
+               " { type = 'list', id = 'd', label = 'd', options = { 'a' }, default = 'a' } } }"
             << QStringList {
                    "A “checkbox” field of app.dialog.form can't use the value of the option “id”",
-                   "A “select” field of app.dialog.form can't use the value of the option “label”"
+                   "A “select” field of app.dialog.form can't use the value of the option “label”",
+                   "A “list” field of app.dialog.form can't use the value of the option “type”"
                };
         QTest::newRow("empty lists are none")
             << "app.file.find('/tmp', { name = {}, limit = 1 }) app.dialog.form { title = 'a', "
