@@ -302,7 +302,9 @@ void ItemTransfer::copyUnreadable()
     if (isKnownToUser(copied.error()))
         return;
     const auto missing = std::exchange(m_unreadable, {}).uniqueKeys();
-    if (isHelperMissing(copied.error()))
+    // The failure of a single file doesn't tell yet in which folder it is missing.
+    const bool isNamed = copied || errorAs<MenuActionError>(copied.error());
+    if (isHelperMissing(copied.error()) || !isNamed)
         throw failureOfSeveral(copied.errorText(), missing);
     copied.value();
 }

@@ -446,6 +446,11 @@ private Q_SLOTS:
         QVERIFY(!actions.run(item, { actions.path("folder") }));
         QTRY_VERIFY(actions.alerts.asked().last().detail.contains("没有完成：\nfolder\n"));
         QVERIFY(actions.alerts.asked().last().detail.contains("管理员在那里也没有权限"));
+        // Only the file is missing.
+        actions.alerts.answerNext("以管理员身份重试");
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(copyTo(*item.targetPath, "user"), { actions.path("folder") }));
+        QTRY_VERIFY(actions.alerts.asked().last().detail.contains("没有完成：\nb\n位置："));
 
         const auto closed = actions.folder("closed");
         const auto inside = actions.file("closed/a");
