@@ -471,6 +471,9 @@ private Q_SLOTS:
         QFETCH(bool, isAutomatic);
         QFETCH(int, secondsAgo);
         QFETCH(QString, text);
+        // Until then it isn't missing.
+        CloudFolder::shared().look();
+        QTRY_VERIFY(CloudFolder::shared().isKnown().value());
         auto& storage = CloudStorage::shared();
         const auto date = QDateTime::currentDateTime().addSecs(-secondsAgo);
         storage.setAutoBackupEnabled(isAutomatic);
