@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/WritingError.h"
 
 #include <array>
 #include <cerrno>
@@ -102,7 +103,8 @@ void FileReplacement::finish()
 
 void FileReplacement::fail(int systemError) const
 {
-    throw FileError::fromSystem(FileError::Access::Writing, systemError, m_path);
+    throw FileError::fromSystem(
+        FileError::Access::Writing, writingError(m_folder.number(), systemError), m_path);
 }
 
 void replaceOwnFile(const QString& path, const QByteArray& contents, int newFileMode)

@@ -14,6 +14,7 @@
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/TreeCopy.h"
 #include "Platform/Base/Files/TreeRemoval.h"
+#include "Platform/Base/Files/WritingError.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/WaitUntil.h"
 
@@ -216,6 +217,18 @@ FileDescriptor openForWriting(const QByteArray& path, int flags)
     return file;
 }
 
+/// With the error of the last call. Nothing stays of a new file.
+[[noreturn]] void failToWrite(const QString& path, bool isNew)
+{
+    const int systemError = errno;
+    const FileDescriptor folder(
+        open(pathBytes(parentOf(path)).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    const int reason = writingError(folder.number(), systemError);
+    if (isNew)
+        unlink(pathBytes(path).constData());
+    fail(Access::Writing, path, reason);
+}
+
 void writeInPlace(const QString& path, const QByteArray& contents, int mode)
 {
     const auto name = pathBytes(path);
@@ -229,12 +242,8 @@ void writeInPlace(const QString& path, const QByteArray& contents, int mode)
     if (!file && errno == EOPNOTSUPP && mode != O_APPEND)
         return Files::replaceContents(path, contents);
     const auto& write = mode == O_APPEND ? appendTo : replaceIn;
-    if (!file || !write(file, contents) || !file.close()) {
-        const int systemError = errno;
-        if (isNew)
-            unlink(name.constData());
-        fail(Access::Writing, path, systemError);
-    }
+    if (!file || !write(file, contents) || !file.close())
+        failToWrite(path, isNew);
 }
 
 /// After a look that failed: true, or throws when it can't tell.
@@ -362,11 +371,8 @@ void Files::createFile(const QString& path, const QByteArray& contents, int mode
         const int systemError = errno;
         fail(Access::Writing, systemError == EACCES ? parentOf(path) : path, systemError);
     }
-    if (!file.write(contents.constData(), size_t(contents.size())) || !file.close()) {
-        const int systemError = errno;
-        unlink(target.constData());
-        fail(Access::Writing, path, systemError);
-    }
+    if (!file.write(contents.constData(), size_t(contents.size())) || !file.close())
+        failToWrite(path, true);
 }
 
 void Files::makeFolder(const QString& path, int mode)

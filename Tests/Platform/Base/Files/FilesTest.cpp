@@ -1260,10 +1260,17 @@ private Q_SLOTS:
             = qScopeGuard([&] { umount2(pathBytes(disk.path()).constData(), MNT_DETACH); });
         const auto file = container.path("file");
         Files::createFile(file, "text");
-        const auto copy = [&] { Files::copy(file, disk.filePath("copy")); };
-        QCOMPARE(errorWhenRefused(SYS_write, EIO, copy), EIO);
+        const std::array<std::function<void()>, 4> writers {
+            [&] { Files::copy(file, disk.filePath("copy")); },
+            [&] { Files::createFile(disk.filePath("new"), "text"); },
+            [&] { Files::replaceContents(disk.filePath("changed"), "text"); },
+            [&] { Files::writeContents(disk.filePath("written"), "text"); },
+        };
+        for (const auto& write : writers)
+            QCOMPARE(errorWhenRefused(SYS_write, EIO, write), EIO);
         Files::createFile(disk.filePath("full"), QByteArray(65536, 'x'));
-        QCOMPARE(errorWhenRefused(SYS_write, EIO, copy), ENOSPC);
+        for (const auto& write : writers)
+            QCOMPARE(errorWhenRefused(SYS_write, EIO, write), ENOSPC);
     }
 
     void aDriveThatTellsItOnlyInTheEndKeepsTheOldContents()
