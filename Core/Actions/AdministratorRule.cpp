@@ -202,7 +202,10 @@ void requireOfAll(const QStringList& items, const std::function<void()>& check)
 
 void throwFailure(const std::exception_ptr& earlier, const std::exception_ptr& later)
 {
-    if (earlier && later && !isKnownToUser(later)) {
+    // Who has stopped a deletion has to know that a part has gone.
+    const auto declined = errorAs<MenuActionError>(later);
+    const bool isToTell = !isKnownToUser(later) || (declined && !declined->detail.isEmpty());
+    if (earlier && later && isToTell) {
         throw MenuActionError(
             MenuActionError::OperationFailed, errorText(later) + "\n\n" + errorText(earlier));
     }

@@ -29,7 +29,7 @@ MenuActionError failureOfSeveral(const QString& reasons, const QStringList& unfi
 void requireOfAll(const QStringList& items, const std::function<void()>& check);
 
 /// Throws what there is of two failures, both as one. What the user has declined doesn't count
-/// beside another.
+/// beside another, unless it has left something to tell.
 void throwFailure(const std::exception_ptr& earlier, const std::exception_ptr& later);
 
 /// Does a helper step for each path and throws the last failure, as above. Without a helper it

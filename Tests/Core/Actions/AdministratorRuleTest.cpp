@@ -226,21 +226,27 @@ private Q_SLOTS:
     void whoStopsHearsWhatHadFailed_data()
     {
         QTest::addColumn<int>("systemError");
+        QTest::addColumn<QString>("end");
         QTest::addColumn<QString>("text");
         const QString names = "\n\n2 个项目没有完成：\nb\nc\n位置：/photos";
-        QTest::newRow("too big") << EFBIG << "「b」太大，目标磁盘不能存放。" + names;
-        QTest::newRow("not asked about yet") << EACCES << "没有修改「b」的权限。" + names;
-        QTest::newRow("nothing") << 0 << "已取消";
+        const QString stopped = "已停止。已经删除的文件无法恢复。";
+        QTest::newRow("too big") << EFBIG << QString() << "「b」太大，目标磁盘不能存放。" + names;
+        QTest::newRow("not asked about yet")
+            << EACCES << QString() << "没有修改「b」的权限。" + names;
+        QTest::newRow("some has gone")
+            << EACCES << stopped << stopped + "\n\n没有修改「b」的权限。" + names;
+        QTest::newRow("nothing") << 0 << QString() << "已取消";
     }
 
     void whoStopsHearsWhatHadFailed()
     {
         QFETCH(int, systemError);
+        QFETCH(QString, end);
         const auto step = [&](const QString& path) {
             if (path.endsWith('b') && systemError != 0)
                 throw FileError::fromSystem(FileError::Access::Writing, systemError, path);
             if (path.endsWith('c'))
-                throw MenuActionError(MenuActionError::Cancelled);
+                throw MenuActionError(MenuActionError::Cancelled, end);
         };
         const auto outcome = Outcome<void>::of([&] {
             performWithRights(MenuItem("Copy", ActionType::copyTo),
