@@ -2,6 +2,7 @@
 #include "Core/PluginHost/PluginBootstrap.h"
 #include "Platform/Base/Files/Files.h"
 #include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/ScriptedDesktopServices.h"

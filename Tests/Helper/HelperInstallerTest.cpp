@@ -6,6 +6,7 @@
 #include "Platform/Base/Processes/Administrator.h"
 #include "Platform/Base/Queues/Outcome.h"
 #include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "TevoltaHelper/Protocol/HelperService.h"
 

@@ -4,6 +4,7 @@
 #include "Platform/Base/Session/ExtensionRegistry.h"
 #include "Platform/Base/Session/SessionService.h"
 #include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/SessionBus.h"
 #include "Tests/Support/TestContainer.h"
 

@@ -2,6 +2,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/GoneShare.h"
+#include "Tests/Support/Patience.h"
 
 #include <QTest>
 #include <unistd.h>

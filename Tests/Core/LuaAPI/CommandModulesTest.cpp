@@ -5,6 +5,7 @@
 #include "Tests/Support/HttpServer.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/LuaCases.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/ScriptedHelper.h"

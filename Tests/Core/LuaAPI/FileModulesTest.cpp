@@ -1,6 +1,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Tests/Support/LuaCases.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/PermissionAnswers.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/ScriptedDesktopServices.h"

@@ -1,5 +1,6 @@
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginMetadata.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/SessionBus.h"
 #include "Tests/Support/TestContainer.h"

@@ -7,6 +7,7 @@
 #include "Platform/Images/PdfPictures.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/Failure.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/ScriptedPanels.h"

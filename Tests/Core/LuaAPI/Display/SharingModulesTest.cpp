@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/Files.h"
 #include "Tests/Support/LuaCases.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/ScriptedMenus.h"

@@ -3,6 +3,7 @@
 #include "Platform/Base/Files/FolderWalk.h"
 #include "Platform/Base/Files/ZipArchive.h"
 #include "Tests/Support/Failure.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <csignal>

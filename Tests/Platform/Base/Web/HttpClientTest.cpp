@@ -2,6 +2,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Tests/Support/HttpServer.h"
+#include "Tests/Support/Patience.h"
 #include "Tests/Support/SessionBus.h"
 #include "Tests/Support/TestContainer.h"
 
