@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/UI/NotificationReplies.h"
 #include "Platform/Desktop/Devices/SoundPlayer.h"
 #include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
 #include "Platform/Desktop/Input/Pasteboard.h"
@@ -63,6 +64,10 @@ private:
 /// Keeps notifications instead of showing them; the test clicks on them.
 class RecordingNotifications : public UserNotificationCenter {
 public:
+    /// A plugin's thread that uses them first would follow the clicks later, perhaps when this
+    /// object has gone.
+    RecordingNotifications() { NotificationReplies::shared(); }
+
     void post(const UserNotification& notification,
         std::function<void(const Outcome<void>&)> completion) override
     {

@@ -26,6 +26,7 @@
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Platform/Base/Session/UserDefaults.h"
+#include "Platform/Base/Values/ComposedText.h"
 #include "Platform/Base/Values/Json.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/Patience.h"
@@ -226,6 +227,8 @@ class CloudStorageTest : public QObject {
     Q_OBJECT
 
     TestContainer m_container;
+    /// Plugins may tell that they can't be loaded, and automatic backups that they fail.
+    const RecordingNotifications m_notifications;
     CloudStorage m_storage { { .pause = 1ms, .limit = 2s } };
 
     QString cloud() const { return m_container.path("cloud"); }
@@ -1413,8 +1416,6 @@ return Tool
         QCOMPARE(present(), made);
         Files::remove(letter);
 
-        // The plugin may tell that it can't be loaded.
-        const RecordingNotifications notifications;
         const PluginSource source;
         inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
         const auto plugins = AppPaths::pluginsDirectory();
@@ -1511,8 +1512,6 @@ return Tool
     {
         const auto isUnanswered
             = [](const QString& failure) { return failure.startsWith("云端文件夹没有响应"); };
-        // An automatic backup may fail there, too.
-        const RecordingNotifications notifications;
         startAnew();
         mark("old");
         QCOMPARE(backup(), "");
@@ -2198,8 +2197,6 @@ return Tool
         Files::makeFolder(data + folder);
         Files::createFile(data + folder + file, "precious");
         QCOMPARE(backup(), "");
-        const auto composed
-            = [](const QString& name) { return name.normalized(QString::NormalizationForm_C); };
         for (const auto& backup :
             { documents(), separate() + '/' + Files::list(separate()).first() }) {
             const auto place = backup + "/PluginData";
