@@ -1,5 +1,7 @@
 #include "Common/Views/KeyboardShortcut.h"
 
+#include "Platform/Base/Values/ComposedText.h"
+
 #include <algorithm>
 #include <array>
 #include <QStringList>
@@ -71,7 +73,7 @@ const Key* find(KeyCodes::Code code)
 std::optional<KeyboardShortcut> KeyboardShortcut::parse(const QString& text)
 {
     // A composed character must not be cut apart.
-    auto rest = text.normalized(QString::NormalizationForm_C);
+    auto rest = composed(text);
     quint64 modifiers = 0;
     while (!rest.isEmpty()) {
         const auto glyph = std::ranges::find(glyphs, rest.front().unicode(), &Glyph::character);

@@ -2,6 +2,7 @@
 
 #include "Core/LuaAPI/FileMetadata.h"
 #include "Platform/Base/AppError.h"
+#include "Platform/Base/Values/ComposedText.h"
 #include "Platform/Base/Values/SecondsSince1970.h"
 
 #include <compare>
@@ -85,7 +86,7 @@ struct Pattern {
             static const QRegularExpression accents("\\p{Mn}+");
             text = text.normalized(QString::NormalizationForm_D).remove(accents);
         }
-        text = text.normalized(QString::NormalizationForm_C);
+        text = composed(text);
         return modifiers.contains('c') ? text.toCaseFolded() : text;
     }
 

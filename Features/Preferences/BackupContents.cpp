@@ -13,6 +13,7 @@
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Values/ComposedText.h"
 #include "Platform/Base/Values/Digest.h"
 
 #include <QDir>
@@ -49,7 +50,7 @@ bool mayStay(
 /// One for all the ways in which clouds may write it.
 QString portablePath(const QString& path)
 {
-    auto names = path.normalized(QString::NormalizationForm_C).split('/');
+    auto names = composed(path).split('/');
     std::ranges::transform(names, names.begin(), portableName);
     return names.join('/');
 }

@@ -6,6 +6,7 @@
 #include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Values/ComposedText.h"
 
 #include <QCollator>
 
@@ -22,7 +23,7 @@ void sortByTitle(MenuTemplateViewModel::Templates& templates)
 {
     std::vector<std::pair<std::u32string, std::shared_ptr<MenuTemplate>>> titled;
     for (const auto& menuTemplate : templates) {
-        const auto title = shownTitle(*menuTemplate).normalized(QString::NormalizationForm_C);
+        const auto title = composed(shownTitle(*menuTemplate));
         titled.emplace_back(title.toStdU32String(), menuTemplate);
     }
     std::ranges::stable_sort(titled, {}, [](const auto& entry) { return entry.first; });
