@@ -141,12 +141,12 @@ db:execute("CREATE TABLE part (whole REFERENCES t (id) DEFERRABLE INITIALLY DEFE
 note(db:execute("INSERT INTO part VALUES (5) RETURNING rowid"))
 note(db:execute("INSERT INTO t VALUES (?)", { 1, 2 }))
 note(db:query("WITH RECURSIVE c(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM c) SELECT x, zeroblob(100000) FROM c"))
-note(app.database.open("/nowhere/a.db"))
+note(app.database.open("/dev/null/a.db"))
 note(app.database.open(""))
 db:close()
 messages[#messages + 1] = (select(2, db:close()).message:gsub("%d+", "N"))
 return messages
---> ["SQL error: only one statement can run at a time","SQL error: UNIQUE constraint failed: t.id","SQL error: UNIQUE constraint failed: t.id","SQL prepare failed: no such table: never","SQL error: FOREIGN KEY constraint failed","Failed to bind parameters: column index out of range","Query result is too large","Failed to open database: SQLite error 14: unable to open database file: /nowhere/a.db","Missing path argument","Invalid database handle: N"]
+--> ["SQL error: only one statement can run at a time","SQL error: UNIQUE constraint failed: t.id","SQL error: UNIQUE constraint failed: t.id","SQL prepare failed: no such table: never","SQL error: FOREIGN KEY constraint failed","Failed to bind parameters: column index out of range","Query result is too large","Failed to open database: SQLite error 14: unable to open database file: /dev/null/a.db","Missing path argument","Invalid database handle: N"]
 
 ---- timers that are refused
 local t, function_ = app.timer, function() end
