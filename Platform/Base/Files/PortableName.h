@@ -7,5 +7,6 @@ inline const QString lettersForLinuxOnly = QStringLiteral("\\:*?\"<>|");
 
 bool isNameForLinuxOnly(const QString& name);
 
-/// The name as all of them take it: it looks the same, and no other name becomes this one.
+/// The name as all of them take it. It looks the same, and only one that was written so from the
+/// beginning is this one, too.
 QString portableName(QString name);
