@@ -562,7 +562,7 @@ private Q_SLOTS:
         auto* size = control(form, "Size");
         QHelpEvent pointing(QEvent::ToolTip, {}, {});
         QApplication::sendEvent(size, &pointing);
-        QCOMPARE(QToolTip::text(), "850.5");
+        QCOMPARE(QToolTip::text(), QLocale().toString(850.5));
         size->setFocus();
         QTest::keyClick(size, Qt::Key_End);
         QCOMPARE(QToolTip::text(), "2000");
