@@ -21,6 +21,7 @@
 #include "Tests/Support/GnomeSession.h"
 #include "Tests/Support/GoneShare.h"
 #include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/MemoryDisk.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedHelper.h"
 #include "Tests/Support/ScriptedVolumes.h"
@@ -35,7 +36,6 @@
 #include <QScopeGuard>
 #include <QTest>
 #include <sys/inotify.h>
-#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -213,17 +213,16 @@ private Q_SLOTS:
     void nothingIsBegunThatCantFitOnAFullDisk()
     {
         ActionRunner actions;
-        const auto disk = actions.folder("disk");
-        if (mount("disk", qPrintable(disk), "tmpfs", 0, "size=1M") != 0)
+        const MemoryDisk disk("size=1M");
+        if (!disk.isMounted())
             QSKIP("needs the right to mount");
-        const auto unmount = qScopeGuard([&] { umount2(qPrintable(disk), MNT_DETACH); });
         const FileDescriptor news(inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
-        inotify_add_watch(news.number(), qPrintable(disk), IN_CREATE);
+        inotify_add_watch(news.number(), qPrintable(disk.path()), IN_CREATE);
         const QByteArray film(2'000'000, 'x');
         actions.alerts.answerNext("好");
-        QVERIFY(!actions.run(transfer(ActionType::copyTo, disk),
+        QVERIFY(!actions.run(transfer(ActionType::copyTo, disk.path()),
             { actions.file("film", film), actions.file("next film", film), actions.file("a") }));
-        QCOMPARE(actions.names(disk), "a");
+        QCOMPARE(actions.names(disk.path()), "a");
         // All have names of this length until they are complete.
         std::array<char, 4096> events;
         const auto length = read(news.number(), events.data(), events.size());
@@ -234,16 +233,16 @@ private Q_SLOTS:
     void whatComesFromADiscCanBeChanged()
     {
         ActionRunner actions;
-        const auto disc = actions.folder("disc");
-        if (mount("disc", qPrintable(disc), "tmpfs", 0, nullptr) != 0)
+        MemoryDisk disc;
+        if (!disc.isMounted())
             QSKIP("needs the right to mount");
-        const auto unmount = qScopeGuard([&] { umount2(qPrintable(disc), MNT_DETACH); });
-        const auto letter = actions.file("disc/folder/letter");
-        Files::setPermissions(letter, 0400);
-        Files::setPermissions(disc + "/folder", 0500);
-        QCOMPARE(mount("disc", qPrintable(disc), "tmpfs", MS_REMOUNT | MS_RDONLY, nullptr), 0);
+        const auto folder = disc.path("folder");
+        Files::makeFolder(folder);
+        Files::createFile(folder + "/letter", "text", 0400);
+        Files::setPermissions(folder, 0500);
+        QVERIFY(disc.protect());
         const auto target = actions.folder("target");
-        QVERIFY(actions.run(transfer(ActionType::copyTo, target), { disc + "/folder" }));
+        QVERIFY(actions.run(transfer(ActionType::copyTo, target), { folder }));
         QCOMPARE(Files::attributes(target + "/folder")->permissions, 0700);
         QCOMPARE(Files::attributes(target + "/folder/letter")->permissions, 0600);
     }

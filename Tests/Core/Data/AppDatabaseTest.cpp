@@ -6,6 +6,7 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
 #include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/MemoryDisk.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -17,7 +18,6 @@
 #include <QScopeGuard>
 #include <QTest>
 #include <sqlite3.h>
-#include <sys/mount.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -527,26 +527,23 @@ private Q_SLOTS:
     /// People are told to make room, and not to move the file away.
     void aFullDiskIsToldFromADamagedFile()
     {
-        const QTemporaryDir disk;
-        if (mount("disk", disk.path().toUtf8().constData(), "tmpfs", 0, "size=64k") != 0)
+        MemoryDisk disk("size=64k");
+        if (!disk.isMounted())
             QSKIP("needs the right to mount");
-        const auto unmount
-            = qScopeGuard([&] { umount2(disk.path().toUtf8().constData(), MNT_DETACH); });
         std::optional<bool> isFileDamaged;
         AppDatabase::setOpenFailureHandler(
             [&](const QString&, bool isDamaged) { isFileDamaged = isDamaged; });
-        const AppDatabase database(disk.filePath("Tevolta.db"), seed(), nothingInstalled);
+        const AppDatabase database(disk.path("Tevolta.db"), seed(), nothingInstalled);
         QTRY_COMPARE(isFileDamaged, std::optional(false));
         AppDatabase::setOpenFailureHandler({});
 
         // Nor is a backup damaged that is brought up to date there.
-        QCOMPARE(
-            mount("disk", disk.path().toUtf8().constData(), "tmpfs", MS_REMOUNT, "size=400k"), 0);
-        const auto backup = disk.filePath("backup");
+        QVERIFY(disk.resize("size=400k"));
+        const auto backup = disk.path("backup");
         AppDatabase::createSeed(backup);
         SQLite::Database(backup.toStdString(), SQLite::OPEN_READWRITE)
             .exec("DELETE FROM menu_templates");
-        QFile filler(disk.filePath("filler"));
+        QFile filler(disk.path("filler"));
         QVERIFY(filler.open(QIODevice::WriteOnly | QIODevice::Unbuffered));
         while (filler.write(QByteArray(4096, ' ')) > 0) { }
         QVERIFY_THROWS_EXCEPTION(SQLite::Exception, AppDatabase::checkFile(backup));

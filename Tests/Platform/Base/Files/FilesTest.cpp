@@ -18,6 +18,7 @@
 #include "Platform/Base/Files/VisibleItems.h"
 #include "Platform/Base/SystemError.h"
 #include "Tests/Support/HaltedProcess.h"
+#include "Tests/Support/MemoryDisk.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedVolumes.h"
 #include "Tests/Support/TestContainer.h"
@@ -1229,20 +1230,17 @@ private Q_SLOTS:
 
     void aFullDiskKeepsTheOldContents()
     {
-        const QTemporaryDir disk;
-        if (mount("disk", pathBytes(disk.path()).constData(), "tmpfs", 0, "size=64k") != 0)
+        const MemoryDisk disk("size=64k");
+        if (!disk.isMounted())
             QSKIP("needs the right to mount");
-        const auto unmount
-            = qScopeGuard([&] { umount2(pathBytes(disk.path()).constData(), MNT_DETACH); });
-        const auto file = disk.filePath("file");
+        const auto file = disk.path("file");
         const QByteArray large(100'000, 'x');
         Files::writeContents(file, "older");
         Files::writeContents(file, "old");
         for (auto* write : { Files::writeContents, Files::appendContents }) {
             QCOMPARE(codeOf([&] { write(file, large); }), FileError::WriteOutOfSpace);
             QCOMPARE(Files::contents(file), "old");
-            QCOMPARE(
-                codeOf([&] { write(disk.filePath("new"), large); }), FileError::WriteOutOfSpace);
+            QCOMPARE(codeOf([&] { write(disk.path("new"), large); }), FileError::WriteOutOfSpace);
             QCOMPARE(Files::list(disk.path()), QStringList("file"));
         }
         Files::appendContents(file, "er");
@@ -1253,22 +1251,20 @@ private Q_SLOTS:
     void fullServersThatOnlyFailAreToldFromBrokenOnes()
     {
         const TestContainer container;
-        const QTemporaryDir disk;
-        if (mount("disk", pathBytes(disk.path()).constData(), "tmpfs", 0, "size=64k") != 0)
+        const MemoryDisk disk("size=64k");
+        if (!disk.isMounted())
             QSKIP("needs the right to mount");
-        const auto unmount
-            = qScopeGuard([&] { umount2(pathBytes(disk.path()).constData(), MNT_DETACH); });
         const auto file = container.path("file");
         Files::createFile(file, "text");
         const std::array<std::function<void()>, 4> writers {
-            [&] { Files::copy(file, disk.filePath("copy")); },
-            [&] { Files::createFile(disk.filePath("new"), "text"); },
-            [&] { Files::replaceContents(disk.filePath("changed"), "text"); },
-            [&] { Files::writeContents(disk.filePath("written"), "text"); },
+            [&] { Files::copy(file, disk.path("copy")); },
+            [&] { Files::createFile(disk.path("new"), "text"); },
+            [&] { Files::replaceContents(disk.path("changed"), "text"); },
+            [&] { Files::writeContents(disk.path("written"), "text"); },
         };
         for (const auto& write : writers)
             QCOMPARE(errorWhenRefused(SYS_write, EIO, write), EIO);
-        Files::createFile(disk.filePath("full"), QByteArray(65536, 'x'));
+        Files::createFile(disk.path("full"), QByteArray(65536, 'x'));
         for (const auto& write : writers)
             QCOMPARE(errorWhenRefused(SYS_write, EIO, write), ENOSPC);
     }
@@ -1316,13 +1312,11 @@ private Q_SLOTS:
 
     void aFullDiskHasNoRoomForATrash()
     {
-        const QTemporaryDir disk;
-        if (mount("disk", pathBytes(disk.path()).constData(), "tmpfs", 0, "nr_inodes=2") != 0)
+        const MemoryDisk disk("nr_inodes=2");
+        if (!disk.isMounted())
             QSKIP("needs the right to mount");
-        const auto unmount
-            = qScopeGuard([&] { umount2(pathBytes(disk.path()).constData(), MNT_DETACH); });
-        Files::writeContents(disk.filePath("file"), "");
-        QCOMPARE(codeOf([&] { Trash::take(disk.filePath("file")); }), FileError::WriteOutOfSpace);
+        Files::writeContents(disk.path("file"), "");
+        QCOMPARE(codeOf([&] { Trash::take(disk.path("file")); }), FileError::WriteOutOfSpace);
     }
 
     void refusedRightsHaveTheirCodes()
