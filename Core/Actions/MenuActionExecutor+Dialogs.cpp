@@ -153,7 +153,7 @@ void MenuActionExecutor::showErrorDialog(const QString& title, const std::except
             "无法加载插件「%@」", plugin ? plugin->localizedName() : loadError->pluginId);
         alert.detail = loadError->explanation();
     }
-    if (output && !output->isEmpty())
+    if (output)
         attachOutputView(alert, *output, localized("… 输出已截断，点击「查看日志」查看完整内容"));
     askAfterMenus(alert, [logPath](int button) {
         if (button == 1)
@@ -172,11 +172,9 @@ void MenuActionExecutor::showResultDialog(const QString& title, const QString& o
     };
     if (fullOutput)
         alert.buttons.append(localized("查看完整输出"));
-    if (!output.isEmpty()) {
-        attachOutputView(alert, output,
-            fullOutput ? localized("… 输出过长，点击「查看完整输出」查看全部")
-                       : localized("… 输出过长，仅显示开头部分"));
-    }
+    attachOutputView(alert, output,
+        fullOutput ? localized("… 输出过长，点击「查看完整输出」查看全部")
+                   : localized("… 输出过长，仅显示开头部分"));
     askAfterMenus(alert, [fullOutput](int button) {
         if (button == 1)
             Workspace::shared().open(*fullOutput);

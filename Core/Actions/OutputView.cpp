@@ -42,6 +42,8 @@ bool isOutputCut(const QString& output)
 
 void attachOutputView(Alert& alert, const QString& output, const QString& notice)
 {
+    if (output.trimmed().isEmpty())
+        return;
     const auto end = endOfCharacters(output, characterLimit);
     const auto shown = end < output.size() ? output.left(end) + "\n\n" + notice : output;
     alert.accessory = [shown]() -> QWidget* {

@@ -205,6 +205,16 @@ private Q_SLOTS:
         QCOMPARE(actions.notifications.posted().size(), 1);
     }
 
+    void outputWithoutTextIsNotShown()
+    {
+        ActionRunner actions;
+        actions.alerts.answerAll("好");
+        auto item = script("echo \"$nothing\"");
+        item.notifyType = NotifyType::resultDialog;
+        QVERIFY(actions.run(item));
+        QVERIFY(!actions.alerts.asked().last().accessory);
+    }
+
     /// Who waits in another window hears of it at once.
     void theEndIsToldWhileTheOutputIsShown()
     {
