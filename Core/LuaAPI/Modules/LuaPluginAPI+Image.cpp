@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/OtherCase.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Images/PictureDrawing.h"
 #include "Platform/Images/PictureEncoder.h"
 #include "Platform/Images/PictureFile.h"
@@ -206,7 +207,7 @@ PictureDrawing::Label label(const QString& text, const LuaOptions& options)
     auto color = colors.value(options.text("color").value_or(QString()).toLower(), Qt::white);
     color.setAlphaF(float(opacity(options, 0.5)));
     return {
-        .text = text,
+        .text = PlainText::onOneLine(text),
         .fontSize = std::isfinite(fontSize) && fontSize > 0 ? fontSize : usualFontSize,
         .color = color,
         .position = options.text("position").value_or(QString()),
@@ -215,10 +216,13 @@ PictureDrawing::Label label(const QString& text, const LuaOptions& options)
 
 LuaResult watermark(LuaPluginAPI&, const LuaArguments& arguments)
 {
-    const auto [source, target, text]
-        = arguments.all<QString, QString, QString>("Missing srcPath, destPath or text argument");
+    const QString usage = "Missing srcPath, destPath or text argument";
+    const auto [source, target] = arguments.all<QString, QString>(usage);
+    const auto text = arguments.shownText(2);
+    if (!text)
+        return LuaResult::failure(usage);
     return redraw(source, target, [&](const QImage& picture) {
-        const auto labelled = PictureDrawing::labelled(picture, label(text, arguments.options(3)));
+        const auto labelled = PictureDrawing::labelled(picture, label(*text, arguments.options(3)));
         if (labelled.isNull())
             throw AppError("Image", 1, "The text lies outside the picture, try a smaller fontSize");
         return labelled;

@@ -511,6 +511,21 @@ private Q_SLOTS:
         QVERIFY(picture.rect().adjusted(10, 10, -10, -10).contains(letters));
     }
 
+    void labelsOfNumbersAndLines()
+    {
+        const auto labelled = [&](const QString& text) {
+            QImage ground(400, 200, QImage::Format_RGB32);
+            ground.fill(Qt::darkGray);
+            ground.save(m_folder + "a.png");
+            return m_sandbox->result("return i.watermark(a, a, " + text + ")") == "true"
+                ? QImage(m_folder + "a.png")
+                : QImage();
+        };
+        QVERIFY(!labelled("'2026'").isNull());
+        QCOMPARE(labelled("2026"), labelled("'2026'"));
+        QCOMPARE(labelled("'Lina\\nTom\\n'"), labelled("'Lina Tom'"));
+    }
+
 private:
     std::unique_ptr<TestContainer> m_container;
     std::unique_ptr<PluginSandbox> m_sandbox;
