@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Outcome.h"
 
 namespace {
 
@@ -29,6 +30,10 @@ FolderReplacement::FolderReplacement(const QString& newFolder, Paths paths)
     } catch (...) {
         Log::error("[PluginManager] Update failed, restoring backup");
         PluginFolder::discard(m_paths.incoming);
+        // People know nothing of the hidden name.
+        if (const auto error = errorAs<FileError>(std::current_exception());
+            error && error->path == m_paths.incoming)
+            throw FileError(FileError::Code(error->code()), error->systemError, m_paths.place);
         throw;
     }
     m_isUnderWay = true;

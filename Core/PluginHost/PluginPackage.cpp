@@ -63,7 +63,9 @@ void PluginPackage::unzipPlugin(const QString& archive)
             if (entry.split('/').contains(".."))
                 refuse(entry);
         }
-        Archive::extract(archive, m_own.path, {}, Archive::Owners::Caller, format, limits);
+        m_own.make([&](const QString& folder) {
+            Archive::extract(archive, folder, {}, Archive::Owners::Caller, format, limits);
+        });
     } catch (const ArchiveError& error) {
         Log::error("[PluginManager] The package can't be unpacked: ", error);
         throw PluginManager::makeError(
@@ -86,7 +88,7 @@ void PluginPackage::prepareFor(const QString& target)
         m_folder = target;
         return;
     }
-    Files::copy(m_folder, m_own.path);
+    m_own.make([this](const QString& folder) { Files::copy(m_folder, folder); });
     PluginFolder::makeWritable(m_own.path);
     // Such as "../shared.lua", without which the plugin wouldn't load.
     for (const auto& link : linksToOutside(m_own.path)) {

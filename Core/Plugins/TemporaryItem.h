@@ -1,8 +1,10 @@
 #pragma once
 
+#include "Core/Data/AppPaths.h"
 #include "Core/Plugins/PluginFolder.h"
+#include "Platform/Base/Files/Files.h"
 
-#include <QString>
+#include <QFileInfo>
 
 /// The place of a file or folder that goes with this object, with all it holds.
 struct TemporaryItem {
@@ -13,6 +15,20 @@ struct TemporaryItem {
     ~TemporaryItem() { PluginFolder::discard(path); }
     TemporaryItem(const TemporaryItem&) = delete;
     TemporaryItem& operator=(const TemporaryItem&) = delete;
+
+    /// Carries out the work that makes it in the program's own folder. People know nothing of its
+    /// name, so a failure to make it names that folder.
+    template <class Work> void make(Work work) const
+    {
+        try {
+            work(path);
+        } catch (const FileError& error) {
+            if (error.path != path && error.path != QFileInfo(path).path())
+                throw;
+            throw FileError(
+                FileError::Code(error.code()), error.systemError, AppPaths::container());
+        }
+    }
 
     const QString path;
 };

@@ -106,7 +106,7 @@ CloudStorage::Restored CloudStorage::restoreFromCloud(
     const CloudTransfer& transfer, Missing missing, const QString& identity)
 {
     const TemporaryItem collected(AppPaths::tmpDirectory() + '/' + uniqueId());
-    Files::makeSingleFolder(collected.path);
+    collected.make(Files::makeSingleFolder);
     const auto place = placeOf(identity);
     ReplacedConfigurations::makeRoom(BackupContents(place).size());
     collectBackup(place, transfer, collected.path);

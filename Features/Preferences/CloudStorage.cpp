@@ -434,7 +434,7 @@ void CloudStorage::makeBackup(
     Files::makeFolder(incoming.path, 0700);
 
     const TemporaryItem staging(AppPaths::tmpDirectory() + '/' + uniqueId());
-    Files::makeSingleFolder(staging.path);
+    staging.make(Files::makeSingleFolder);
     const auto present = backups.all();
     const auto order = present.isEmpty() ? QDateTime() : present.first().order.addMSecs(1);
     const auto backup = collect(staging.path, incoming.path, order,

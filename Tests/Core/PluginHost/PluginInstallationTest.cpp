@@ -14,6 +14,7 @@
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/Failure.h"
+#include "Tests/Support/MemoryDisk.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSource.h"
 #include "Tests/Support/StoredRows.h"
@@ -430,6 +431,36 @@ return Tool
         QCOMPARE(after, before);
         if (!isUpdate)
             Files::remove(place);
+    }
+
+    void fullDisksAreToldByKnownNames_data()
+    {
+        QTest::addColumn<QString>("folder");
+        QTest::addColumn<bool>("isArchive");
+        QTest::addColumn<QString>("name");
+        const auto container = QFileInfo(m_container.path()).fileName();
+        QTest::newRow("copied") << "tmp" << false << container;
+        QTest::newRow("unpacked") << "tmp" << true << container;
+        QTest::newRow("in place") << "Plugins" << true << toolId;
+    }
+
+    void fullDisksAreToldByKnownNames()
+    {
+        QFETCH(QString, folder);
+        QFETCH(bool, isArchive);
+        QFETCH(QString, name);
+        const MemoryDisk disk("nr_inodes=1");
+        if (!disk.isMounted())
+            QSKIP("needs the right to mount");
+        const PluginSource source;
+        const auto package = isArchive ? source.packed() : source.folder();
+        const auto place = m_container.path(folder);
+        Files::move(place, place + " before");
+        Files::makeLink(place, disk.path());
+        const auto answer = failureOf([&] { install(package); });
+        Files::remove(place);
+        Files::move(place + " before", place);
+        QVERIFY2(answer.endsWith("磁盘空间不足，无法写入「" + name + "」。"), qPrintable(answer));
     }
 
     void foldersWithoutWritePermissionCanBeRemoved()
