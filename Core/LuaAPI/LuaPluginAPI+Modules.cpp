@@ -81,6 +81,14 @@ bool isCalledWithColon(const LuaArguments& arguments, const QString& function)
         && !arguments.values().value(0)[function]["__lua_function_ref"].isNull();
 }
 
+/// `"800"` from a form and 800 look the same to their author.
+QString unused(const Value& argument)
+{
+    if (argument.text())
+        return "the text that";
+    return argument.number() ? "the number that" : "what";
+}
+
 bool asksPeople(const LuaAPIModule& module)
 {
     return module.path == "app.dialog" || module.path == "app.chooser";
@@ -173,8 +181,8 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
         } else {
             // The first one of methods is the handle.
             for (const auto position : arguments.unusedPositions())
-                noteOnce(name + " doesn't use what it gets as argument "
-                    + QString::number(module ? position + 1 : position));
+                noteOnce(name + " doesn't use " + unused(arguments.values()[position])
+                    + " it gets as argument " + QString::number(module ? position + 1 : position));
         }
         return result.withFailureValue(function.failureValue);
     };

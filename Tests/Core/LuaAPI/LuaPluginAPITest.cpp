@@ -151,20 +151,24 @@ private Q_SLOTS:
                " buttons = { 'a', nil, 'c' } }"
             << QStringList { "app.dialog.choose: A list must have no nil in it",
                    "app.dialog.alert: A list must have no nil in it" };
-        QTest::newRow("no table") << "app.file.find('/tmp', '*.jpg')"
-                                  << QStringList {
-                                         "app.file.find doesn't use what it gets as argument 2"
-                                     };
+        QTest::newRow("no table")
+            << "app.file.find('/tmp', '*.jpg')"
+            << QStringList { "app.file.find doesn't use the text that it gets as argument 2" };
         QTest::newRow("a number for a text")
             << "app.file.read(12)"
-            << QStringList { "app.file.read doesn't use what it gets as argument 1" };
+            << QStringList { "app.file.read doesn't use the number that it gets as argument 1" };
+        QTest::newRow("a text for a number")
+            << "app.image.thumbnail('a.jpg', 'b.jpg', '800')"
+            << QStringList {
+                   "app.image.thumbnail doesn't use the text that it gets as argument 3"
+               };
         QTest::newRow("colon in place of a dot")
             << "app.string:length('abc') app.timer:start(9, print)"
             << QStringList { "app.string.length needs a dot before it, not a colon",
                    "app.timer.start needs a dot before it, not a colon" };
         QTest::newRow("of a method")
             << "app.statusbar.create():setMenu({ { title = 'a' } }, 'no function')"
-            << QStringList { "setMenu doesn't use what it gets as argument 2" };
+            << QStringList { "setMenu doesn't use the text that it gets as argument 2" };
         QTest::newRow("ended before it looked")
             << "app.file.find('relative', { name = '*.jpg' }) app.dialog.alert { message = 'a' }"
             << QStringList();
