@@ -36,7 +36,7 @@ function app.websocket.list() end
 local WebSocket = {}
 
 ---@class app.websocket.SendOptions
----@field type? "text"|"binary" for `"binary"` the data are Base64, as `app.crypto.base64Encode` makes it; `"text"` unless given
+---@field type? "text"|"binary" for `"binary"` the data are Base64, as `app.crypto.base64Encode` makes it, and others go as text; `"text"` unless given
 
 ---Sends a message, and waits until it has left, for 10 seconds at most.
 ---@param data string
