@@ -636,7 +636,7 @@ public:
               .placeholder
               = description.text("placeholder").value_or(localized("将文件拖到此处，或点击选择")),
               .allowedTypes
-              = withoutDots(description.textList("allowedTypes").value_or(QStringList())),
+              = plainExtensions(description.textList("allowedTypes").value_or(QStringList())),
               .allowMultiple = description.boolean("multiple").value_or(false),
               .height = int(std::clamp(description.number("height").value_or(80), 0.0, 4000.0)),
           }))

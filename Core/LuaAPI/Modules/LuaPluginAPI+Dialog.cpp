@@ -40,7 +40,7 @@ std::optional<QString> folderIn(const LuaOptions& options)
 
 QStringList allowedTypes(const LuaOptions& options)
 {
-    return withoutDots(options.texts("allowedTypes").value_or(QStringList()));
+    return plainExtensions(options.texts("allowedTypes").value_or(QStringList()));
 }
 
 /// A list where the plugin asked for several paths, else the first one.

@@ -36,6 +36,7 @@
 #include <QMimeDatabase>
 #include <QMouseEvent>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QShortcut>
 #include <QSplitter>
 #include <QTemporaryDir>
@@ -743,13 +744,12 @@ QStringList namePatterns(const QStringList& extensions)
     return patterns;
 }
 
-QStringList withoutDots(QStringList extensions)
+QStringList plainExtensions(QStringList extensions)
 {
-    for (auto& extension : extensions) {
-        if (extension.startsWith('.'))
-            extension.remove(0, 1);
-    }
-    return extensions;
+    static const QRegularExpression beginning(QStringLiteral("^\\*?\\."));
+    extensions.replaceInStrings(beginning, {});
+    extensions.removeAll(QString());
+    return extensions.contains("*") ? QStringList() : extensions;
 }
 
 FilePanelPresenter& FilePanelPresenter::real()

@@ -43,8 +43,8 @@ struct FilePanel {
 /// Every name pattern of the types that the extensions stand for.
 QStringList namePatterns(const QStringList& extensions);
 
-/// Extensions for a panel: people also write ".jpg".
-QStringList withoutDots(QStringList extensions);
+/// Extensions for a panel, none for all files: people also write ".jpg", "*.jpg" and "*".
+QStringList plainExtensions(QStringList extensions);
 
 /// Shows file panels. A test chooses in its place.
 class FilePanelPresenter : public Service<FilePanelPresenter> {

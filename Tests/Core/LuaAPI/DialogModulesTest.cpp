@@ -420,11 +420,14 @@ private Q_SLOTS:
     {
         ScriptedFilePanels panels;
         panels.chooseNext({});
+        panels.chooseNext({});
         PluginSandbox sandbox;
-        sandbox.run("app.dialog.openFile { directory = '~/a', allowedTypes = { '.b', 'c' } }");
+        sandbox.run("app.dialog.openFile { directory = '~/a', allowedTypes = { '.b', '*.c', 'd' } }"
+                    "app.dialog.openFile { allowedTypes = { '*.*' } }");
         const auto panel = panels.asked().value(0);
         QCOMPARE(panel.directory, QDir::homePath() + "/a");
-        QCOMPARE(panel.allowedTypes, QStringList({ "b", "c" }));
+        QCOMPARE(panel.allowedTypes, QStringList({ "b", "c", "d" }));
+        QCOMPARE(panels.asked().value(1).allowedTypes, QStringList());
     }
 
     void notificationsReachObservers()
