@@ -26,11 +26,13 @@
 
 namespace {
 
-/// Error pages and the page's own menu, in the language of all other windows.
+/// The page's own menu is in the language of all other windows, what stands in the page in the
+/// user's. Fields for numbers and dates go by that: in an English one a German "1,5" becomes 15.
 void translateEngine()
 {
     if (Bundle::preferredLanguage() != QStringLiteral("zh")) {
-        QLocale::setDefault(QLocale(QLocale::English));
+        const QLocale own(QLocale::system().uiLanguages().value(0));
+        QLocale::setDefault(own == QLocale::c() ? QLocale(QLocale::English) : own);
         return;
     }
     QLocale::setDefault(QLocale(QLocale::Chinese, QLocale::China));

@@ -253,7 +253,7 @@ private Q_SLOTS:
         QTRY_COMPARE(title(), "\"from the web\"");
     }
 
-    void sitesHearTheUsersLanguage()
+    void pagesFollowTheUsersLanguage()
     {
         const HttpServer server([](const HttpServer::Request& request) {
             return HttpServer::Answer { .body = request.headers,
@@ -269,8 +269,15 @@ private Q_SLOTS:
         };
         const QString wanted = "Accept-Language: de-DE,de;q=0.9,en;q=0.8";
         const bool isHeard = QTest::qWaitFor([&] { return headers().contains(wanted); });
+        const auto number = m_sandbox->result(R"lua(return page:eval [[
+            document.body.innerHTML = "<input id='number' type='number'>";
+            number.focus();
+            document.execCommand("insertText", false, "1,5");
+            number.value
+        ]])lua");
         qputenv("LANGUAGE", before);
         QVERIFY(isHeard);
+        QCOMPARE(number, "\"1.5\"");
     }
 
     void whatNobodyIsAskedForIsRefused()
