@@ -158,7 +158,8 @@ QList<qsizetype> LuaArguments::unusedPositions() const
 
 const Value& LuaArguments::valueUnlessFailed(qsizetype index) const
 {
-    const auto& next = value(index + 1);
+    // Only a look: what the function takes there can still be of another kind.
+    const auto& next = index + 1 < count() ? m_values[index + 1] : null;
     // In a task some failures are only their text.
     const auto failure = next["code"].text() ? next["message"].text() : next.text();
     if (failure && value(index).isNull())

@@ -162,6 +162,11 @@ private Q_SLOTS:
             << QStringList {
                    "app.image.thumbnail doesn't use the text that it gets as argument 3"
                };
+        QTest::newRow("behind any value")
+            << "app.json.stringify({ 1 }, 4) app.json.stringify({ 1 }, true)"
+            << QStringList {
+                   "app.json.stringify doesn't use the number that it gets as argument 2"
+               };
         QTest::newRow("colon in place of a dot")
             << "app.string:length('abc') app.timer:start(9, print)"
             << QStringList { "app.string.length needs a dot before it, not a colon",
