@@ -3,6 +3,9 @@
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/UI/MainAppService.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Values/WrittenText.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -13,6 +16,10 @@ LuaResult show(LuaPluginAPI&, const LuaArguments& arguments)
     const auto items = arguments.list(0);
     if (!items || items->isEmpty() || !arguments.optionsList(0))
         return LuaResult::failure("Missing items argument (array of {text, ...})");
+    const auto isReadable
+        = [](const Value& item) { return writtenText(item["text"]) || writtenText(item["subText"]); };
+    if (std::ranges::none_of(*items, isReadable))
+        return LuaResult::failure("The items have no text");
     const auto options = arguments.options(1);
     const auto isMultiple = options.boolean("multiSelect").value_or(false);
     const auto positions

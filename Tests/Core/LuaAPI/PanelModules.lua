@@ -49,8 +49,8 @@ return { message, again, fourth.__type, list }
 
 ---- items that can't be chosen from
 local function message(...) return select(2, app.chooser.show(...)).message:sub(1, 13) end
-return { message {}, message { "a" }, message { {}, "a" }, message("a") }
---> ["Missing items","Missing items","Missing items","Missing items"]
+return { message {}, message { "a" }, message { {}, "a" }, message("a"), message { { title = "a" } } }
+--> ["Missing items","Missing items","Missing items","Missing items","The items hav"]
 
 ---- a menu of thousands doesn't keep the plugin waiting
 local entries = {}
