@@ -71,8 +71,18 @@ function app.crypto.sha256File(path) end
 ---```lua
 ---app.crypto.hmacSHA256("text", "key"):len() --> 64
 ---```
+---Web tokens have it in Base64. Three of its digits are two letters there:
+---```lua
+---local letters = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_"
+---local function two(digits)
+---    local number = tonumber(digits, 16)
+---    local first, second = math.floor(number / 64) + 1, number % 64 + 1
+---    return letters:sub(first, first) .. letters:sub(second, second)
+---end
+---(app.crypto.hmacSHA256("text", "key") .. "00"):gsub("...", two):sub(1, 43) --> "avqQRqlXnK0UOjhMG1ZLmiUNJ9b2pj-fIL86dZTJ4sY"
+---```
 ---@param data string
----@param key string
+---@param key string for one that isn't text, such as that of one-time codes, there is the command `openssl dgst -mac HMAC -macopt hexkey:…`
 ---@return string? digest
 ---@return Failure? failure
 function app.crypto.hmacSHA256(data, key) end
@@ -122,7 +132,7 @@ function app.crypto.base64Encode(data) end
 ---```
 ---@param data string without blanks and line breaks, and with each `=`
 ---@return string? text
----@return Failure? failure
+---@return Failure? failure also for what isn't text. For pictures there is the command `base64 -d`, which reads the letters from a file
 function app.crypto.base64Decode(data) end
 
 ---The kind of Base64 that can stand in addresses, as in web tokens.

@@ -38,7 +38,7 @@ function app.date.time() end
 ---```lua
 ---app.date.format(app.date.parse("2026-12-25 18:30:00"), "d.M.yyyy 'at' HH:mm") --> "25.12.2026 at 18:30"
 ---```
----@param timestamp? number
+---@param timestamp? number **no length of time**: 90 seconds are `string.format("%d:%02d", 90 / 60, 90 % 60)`
 ---@param pattern? string `"yyyy-MM-dd HH:mm:ss"` unless given
 ---@return string? text
 ---@return Failure? failure also for letters that stand for nothing, such as the `T` in `yyyy-MM-ddTHH`
