@@ -2,7 +2,7 @@
 
 ---Packing and unpacking. Permission: `archive`.
 ---
----The archive's ending names its kind: `.zip`, `.tar`, `.tar.gz`, `.tgz`, `.tar.bz2`, `.tbz2` or `.7z`. Any other counts as a zip; for `.tar.xz` and the like there is the command `tar`, in `app.shell.execute`. A path with `~` isn't expanded.
+---The archive's ending names its kind: `.zip`, `.tar`, `.tar.gz`, `.tgz`, `.tar.bz2`, `.tbz2` or `.7z`. Any other counts as a zip, so a `.rar` can't be read; for `.tar.xz` and the like there is the command `tar`, in `app.shell.execute`. A path with `~` isn't expanded.
 ---
 ---Windows writes names into zips in the encoding of its language. They are read as Chinese when the program speaks Chinese, else as Western European. Files beyond 2 GB it packs in a way that fails here: for these there is the command `unzip`.
 ---

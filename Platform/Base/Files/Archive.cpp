@@ -49,7 +49,7 @@ QString reasonText(const char* reason, bool isLocked = false)
         return text;
     // One of 256 wrong passwords is only noticed by what comes out.
     return isLocked ? localized("压缩包的密码不正确，或者压缩包已损坏。")
-                    : localized("这个文件不是压缩包，或者已损坏。");
+                    : localized("这个文件不是可以读取的压缩包，或者已损坏。");
 }
 
 [[noreturn]] void fail(archive* archive, bool isLocked = false)

@@ -288,7 +288,7 @@ private Q_SLOTS:
             Archive::create(whole, source);
             const auto bytes = Files::contents(whole);
             Files::replaceContents(whole, bytes.left(bytes.size() / 2));
-            check(whole, {}, "这个文件不是压缩包，或者已损坏。");
+            check(whole, {}, "这个文件不是可以读取的压缩包，或者已损坏。");
         }
         // Packing makes nothing of such a photo smaller, so a change of one byte only shows there.
         std::vector<quint32> photo(25'000);
@@ -299,9 +299,9 @@ private Q_SLOTS:
         auto bytes = Files::contents(damaged);
         bytes[bytes.size() / 2] = char(~bytes[bytes.size() / 2]);
         Files::replaceContents(damaged, bytes);
-        check(damaged, {}, "这个文件不是压缩包，或者已损坏。");
+        check(damaged, {}, "这个文件不是可以读取的压缩包，或者已损坏。");
         Files::replaceContents(archive, "no archive");
-        check(archive, {}, "这个文件不是压缩包，或者已损坏。");
+        check(archive, {}, "这个文件不是可以读取的压缩包，或者已损坏。");
         const auto locked = container.path("locked.7z");
         Files::replaceContents(locked,
             QByteArray::fromBase64(
