@@ -91,6 +91,14 @@ std::optional<QStringList> FormFieldDescription::shownTexts(const char* key) con
     return used(key, writtenTexts(m_properties[key]));
 }
 
+std::optional<QString> FormFieldDescription::choice(
+    const char* key, const QStringList& options) const
+{
+    const auto text = writtenText(m_properties[key]);
+    const bool isPossible = text && (options.isEmpty() || options.contains(*text));
+    return used(key, isPossible ? text : std::nullopt);
+}
+
 std::optional<QDate> FormFieldDescription::date(const char* key) const
 {
     const auto date = QDate::fromString(m_properties[key].text().value_or(QString()), "yyyy-MM-dd");
@@ -346,8 +354,9 @@ private:
         : LoadingField(description, choices)
         , m_choices(choices)
     {
-        setOptions(description.shownTexts("options").value_or(QStringList()));
-        select(description.shownText("default"));
+        const auto options = description.shownTexts("options").value_or(QStringList());
+        setOptions(options);
+        select(description.choice("default", options));
     }
 
     void select(const std::optional<QString>& title)

@@ -32,6 +32,8 @@ public:
         return used(key, m_properties[key].textList());
     }
     std::optional<QStringList> shownTexts(const char* key) const;
+    /// One of these options, or any while there are none.
+    std::optional<QString> choice(const char* key, const QStringList& options) const;
     /// Written like "2026-12-25".
     std::optional<QDate> date(const char* key) const;
     /// Written like "#3366CC".

@@ -189,13 +189,15 @@ private Q_SLOTS:
                " { type = 'text', id = 'a', label = 'a', default = 'a', placeholder = 'b' },"
                " { type = 'select', id = 'b', label = 'b', options = { 'a', nil, 'c' } },"
                " { type = 'date', id = 'c', label = 'c', default = '25.12.2026' },"
-               " { type = 'color', id = 'd', label = 'd', default = 'blue' } } }"
+               " { type = 'color', id = 'd', label = 'd', default = 'blue' },"
+               " { type = 'select', id = 'e', label = 'e', options = { 'a', 'b' }, default = 2 } } }"
             << QStringList {
                    "A “text” field of app.dialog.form doesn't use the option “placeholder”",
                    "A “select” field of app.dialog.form can't use the value of the option "
                    "“options”",
                    "A “date” field of app.dialog.form can't use the value of the option “default”",
-                   "A “color” field of app.dialog.form can't use the value of the option “default”"
+                   "A “color” field of app.dialog.form can't use the value of the option “default”",
+                   "A “select” field of app.dialog.form can't use the value of the option “default”"
                };
         QTest::newRow("a field that doesn't appear")
             << "app.dialog.form { title = 'a', onLoad = function(form) form:close() end, fields = {"
