@@ -224,7 +224,7 @@ void PreferencesDataViewController::updateStatus()
     else
         show(*m_status,
             isWritable ? localized("iCloud 已连接：%@", cloud.path())
-                       : localized("云端文件夹不可写入，请检查它的权限"));
+                       : localized("云端文件夹不可写入，请检查它的权限。"));
     m_status->setTextColor(isAvailable && isWritable ? SystemColor::Green : SystemColor::Orange);
 }
 

@@ -173,7 +173,7 @@ private Q_SLOTS:
             IconLoader::importIcon(m_container.path("text.png"));
             QFAIL("A text has become an icon");
         } catch (const IconLoader::ImportError& error) {
-            QCOMPARE(error.text(), "无法读取图片「text.png」");
+            QCOMPARE(error.text(), "无法读取图片「text.png」。");
         }
     }
 

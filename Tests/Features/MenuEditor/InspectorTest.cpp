@@ -753,7 +753,7 @@ private Q_SLOTS:
         alerts.answerNext("确定");
         import();
         QTRY_COMPARE(alerts.lastMessage(), "图标导入失败");
-        QCOMPARE(alerts.asked().last().detail, "无法读取图片「Logo.png」");
+        QCOMPARE(alerts.asked().last().detail, "无法读取图片「Logo.png」。");
         QCOMPARE(stored("icon_type"), "NULL");
 
         QVERIFY(makePicture(picture));

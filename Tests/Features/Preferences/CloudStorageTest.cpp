@@ -718,7 +718,7 @@ return Tool
         }) << "恢复失败：备份中的「Plugins」不是文件夹";
         QTest::newRow("never arrives") << Spoil([](const QString& folder) {
             Files::createFile(folder + "/Resources/.picture.png.icloud", "");
-        }) << "恢复失败：「Resources」下载超时，请确认云端文件夹已同步完成后重试";
+        }) << "恢复失败：「Resources」下载超时，请确认云端文件夹已同步完成后重试。";
     }
     void refusedRestores()
     {

@@ -505,7 +505,7 @@ private Q_SLOTS:
             readOnly.look();
             QTRY_VERIFY(readOnly.isAvailable().value());
             PreferencesDataViewController other;
-            QVERIFY(shows(other, "云端文件夹不可写入，请检查它的权限"));
+            QVERIFY(shows(other, "云端文件夹不可写入，请检查它的权限。"));
         }
 
         pane.view()->show();
@@ -598,7 +598,7 @@ private Q_SLOTS:
         m_alerts.answerNext("恢复");
         m_alerts.answerNext("确定");
         QVERIFY(press(*pane.view(), "从云端恢复"));
-        QTRY_VERIFY(m_alerts.asked().last().detail.endsWith("设置已恢复"));
+        QTRY_VERIFY(m_alerts.asked().last().detail.endsWith("设置已恢复。"));
         QVERIFY(m_alerts.asked().at(m_alerts.asked().size() - 2).detail.contains("找不到文件夹"));
         QVERIFY(Files::exists(AppPaths::pluginDataDirectory() + "/new"));
         QVERIFY(storage.lastBackupAt());
