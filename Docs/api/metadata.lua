@@ -61,5 +61,5 @@ function app.metadata.get(path, attributes) end
 ---@param scope? string a folder, `"kMDQueryScopeHome"` (unless given) or `"kMDQueryScopeComputer"`
 ---@param limit? integer **the search ends at so many files: 100 unless given, one at least**
 ---@return app.metadata.Match[]? matches in no certain order; empty when the folder can't be read
----@return Failure? failure also beside the empty list then, and beside one that lacks what lies on a disk that fails, but not for `"kMDQueryScopeComputer"`. When the query isn't understood, the program's log tells where
+---@return Failure? failure also beside the empty list then, and beside one that lacks what lies on a disk that fails, but not for `"kMDQueryScopeComputer"`
 function app.metadata.search(query, scope, limit) end

@@ -78,7 +78,7 @@ LuaResult search(LuaPluginAPI&, const LuaArguments& arguments)
         query.emplace(text);
     } catch (const AppError& error) {
         Log::error("[LuaPluginAPI] Can't search for ", text, ": ", error);
-        return LuaResult::failure("Failed to create MDQuery");
+        return LuaResult::failure("Failed to create MDQuery: " + error.text());
     }
     const auto scope = arguments.text(1).value_or("kMDQueryScopeHome");
     const bool staysOnVolume = scope == "kMDQueryScopeComputer";

@@ -81,7 +81,8 @@ LuaResult watch(LuaPluginAPI& api, const LuaArguments& arguments)
         }
     } catch (const AppError& error) {
         Log::warning("[LuaPluginAPI+Watcher] ", path, ": ", error);
-        return LuaResult::failure("Failed to start file watcher for: " + path);
+        return LuaResult::failure(
+            "Failed to start file watcher for: " + path + ": " + error.text());
     }
     Log::debug("[LuaPluginAPI+Watcher] Started watcher ", address.id, " for ", path);
     return watchers().add(address, watcher);

@@ -601,9 +601,9 @@ for _, query in ipairs { 'kMDItemDisplayName == "*.md"', 'kMDItemDisplayName == 
     local names = {}
     for index, item in ipairs(found or {}) do names[index] = item.name end
     table.sort(names)
-    result[#result + 1] = failure and failure.message or table.concat(names, " ")
+    result[#result + 1] = failure and failure.message:match("^Failed to create MDQuery: (.*)") or table.concat(names, " ")
 end
 result[#result + 1] = #m.search("kMDItemFSSize >= 0", folder, 2) + #m.search("kMDItemFSSize >= 0", folder, 0)
 result[#result + 1] = #m.search("kMDItemFSSize >= 0", folder .. "none")
 return result
---> ["b.md","C.MD b.md","Résumé one.txt","Résumé one.txt","","d*.png","d*.png","b.md","C.MD Résumé one.txt sub","C.MD d*.png","Résumé one.txt","b.md","C.MD Résumé one.txt b.md d*.png","b.md","","","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery","Failed to create MDQuery",3,0]
+--> ["b.md","C.MD b.md","Résumé one.txt","Résumé one.txt","","d*.png","d*.png","b.md","C.MD Résumé one.txt sub","C.MD d*.png","Résumé one.txt","b.md","C.MD Résumé one.txt b.md d*.png","b.md","","","Not understood: ","No file has this attribute: kMDItemTextContent","Not understood: ",") is missing","Not understood: x","A text isn't closed","Unknown time: never","Not understood: ","Too many parentheses",3,0]
