@@ -19,7 +19,7 @@ app.websocket = {}
 ---}))
 ---socket:send("Hello")
 ---```
----@param url string with `ws://` or `wss://`
+---@param url string with `ws://` or `wss://`, and no blanks around it
 ---@param options? app.websocket.Options
 ---@return app.websocket.Socket? socket also when nobody is there: `onError` tells it
 ---@return Failure? failure also beyond 10 connections of one plugin

@@ -75,7 +75,7 @@ LuaResult connect(LuaPluginAPI& api, const LuaArguments& arguments)
     if (sockets().isFull(api))
         return sockets().limitFailure();
     const QUrl url(text);
-    if (!url.isValid() || url.scheme().isEmpty() || url.host().isEmpty())
+    if (!url.isValid() || url.scheme().isEmpty() || url.host().isEmpty() || text != text.trimmed())
         return LuaResult::failure("Invalid URL");
 
     const auto options = arguments.options(1);

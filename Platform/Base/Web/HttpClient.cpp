@@ -466,7 +466,8 @@ std::optional<QString> HttpHeaders::value(const QString& name) const
 bool HttpRequest::isValidAddress(const QString& url)
 {
     const QUrl address(url);
-    return address.isValid() && !address.host().isEmpty()
+    // The end of a line would be asked for as part of the path: "/list%0D".
+    return address.isValid() && !address.host().isEmpty() && url == url.trimmed()
         && (address.scheme() == QLatin1String("http")
             || address.scheme() == QLatin1String("https"));
 }

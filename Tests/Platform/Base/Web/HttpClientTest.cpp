@@ -241,6 +241,7 @@ private Q_SLOTS:
     {
         QCOMPARE(reasonOf({ .url = "" }), HttpError::InvalidAddress);
         QCOMPARE(reasonOf({ .url = "file:///etc/hostname" }), HttpError::InvalidAddress);
+        QCOMPARE(reasonOf({ .url = m_server.url("/list\r") }), HttpError::InvalidAddress);
         QCOMPARE(reasonOf({ .url = m_server.url("/to-a-file") }), HttpError::InvalidAddress);
         QCOMPARE(reasonOf({ .url = "http://127.0.0.1:1/" }), HttpError::CannotConnect);
         QCOMPARE(reasonOf({ .url = m_server.url("/broken") }), HttpError::ConnectionLost);
