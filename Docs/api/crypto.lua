@@ -109,6 +109,12 @@ function app.crypto.hmacSHA1(data, key) end
 ---```lua
 ---app.crypto.pbkdf2("password", "salt", 100000, 32):len() --> 64
 ---```
+---`math.random` can be guessed. These digits can't, for a salt or a new password:
+---```lua
+---local function digits(byte) return ("%02x"):format(byte:byte()) end
+---local random = io.open("/dev/urandom", "rb"):read(16):gsub(".", digits)
+---random:len() --> 32
+---```
 ---@param password string
 ---@param salt string another one for each password
 ---@param iterations integer the more, the longer it takes, also for those who guess

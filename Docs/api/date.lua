@@ -55,7 +55,7 @@ function app.date.format(timestamp, pattern) end
 ---app.date.iso(app.date.parse(day .. " " .. number .. " " .. rest, "d M yyyy HH:mm:ss z")) --> "2026-12-25T08:00:00Z"
 ---```
 ---@param dateString string
----@param pattern? string `"yyyy-MM-dd HH:mm:ss"` unless given. **The dates of forms, settings and `today` need `"yyyy-MM-dd"`**; without it the answer is `nil`, which `format` takes for now
+---@param pattern? string `"yyyy-MM-dd HH:mm:ss"` unless given. **The dates of forms, settings and `today` need `"yyyy-MM-dd"`**; without it the answer is `nil`, which `format` takes for now. What a pattern leaves out is that of 1 January 2000, so put `app.date.today()` before a time such as `18:30`
 ---@return number? timestamp
 ---@return Failure? failure also for days that don't exist
 function app.date.parse(dateString, pattern) end

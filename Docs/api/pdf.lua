@@ -7,6 +7,8 @@
 ---`split` and `toImages` write files that end in the number of their page. **`app.file.glob` answers `a_page10` before `a_page2`**, so count from 1 to `app.pdf.info(path).pageCount` to take them in their order.
 ---
 ---New documents have no bookmarks, title or author, and no attached files, such as the data of an electronic invoice: **keep the old ones** where people need these.
+---
+---Nothing here makes a PDF of pictures. The command `img2pdf` of the Debian package with that name does, in `app.shell.execute`.
 ---@class app.pdf
 app.pdf = {}
 
