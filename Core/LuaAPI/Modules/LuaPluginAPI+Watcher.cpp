@@ -4,6 +4,8 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FileWatcher.h"
 
+#include <cerrno>
+
 namespace {
 
 struct PathWatcher {
@@ -81,8 +83,11 @@ LuaResult watch(LuaPluginAPI& api, const LuaArguments& arguments)
         }
     } catch (const AppError& error) {
         Log::warning("[LuaPluginAPI+Watcher] ", path, ": ", error);
-        return LuaResult::failure(
-            "Failed to start file watcher for: " + path + ": " + error.text());
+        // The system's own words would blame a full disk.
+        const auto reason = error.code() == ENOSPC
+            ? QStringLiteral("There are too many folders in it, or watched by other programs")
+            : error.text();
+        return LuaResult::failure("Failed to start file watcher for: " + path + ": " + reason);
     }
     Log::debug("[LuaPluginAPI+Watcher] Started watcher ", address.id, " for ", path);
     return watchers().add(address, watcher);

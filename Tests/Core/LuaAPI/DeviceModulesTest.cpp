@@ -1,8 +1,10 @@
 #include "Core/LuaAPI/Geocoder.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FileWatcher.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/SystemError.h"
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Base/Web/HostNames.h"
 #include "Platform/Base/Web/NetworkInterfaces.h"
@@ -17,6 +19,7 @@
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/ScriptedPrivacy.h"
 #include "Tests/Support/ScriptedVolumes.h"
+#include "Tests/Support/Substitute.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <atomic>
@@ -175,6 +178,17 @@ private Q_SLOTS:
         shell("mv place/tree place/moved && mkdir place/moved/leaf");
         QTRY_COMPARE(
             fileEvents(), "place/moved: renamed, place/moved/leaf: created, place/tree: renamed");
+    }
+
+    void watchersThatCannotBeginSayWhy()
+    {
+        struct : FileWatcher {
+            Disposable watch(const QString&, Handler) override { throw SystemError(ENOSPC); }
+        } exhausted;
+        const Substitute<FileWatcher> substitute(exhausted);
+        QCOMPARE(m_sandbox->result("return select(2, app.watcher.watch('.', print)).message"),
+            R"("Failed to start file watcher for: .: )"
+            R"(There are too many folders in it, or watched by other programs")");
     }
 
     void batteries_data()
