@@ -121,7 +121,10 @@ QStringList PluginConfig::secretSettings() const
     return settingsOfTypes({ "password", "secure" });
 }
 
-QStringList PluginConfig::pathSettings() const { return settingsOfTypes({ "file", "folder" }); }
+QStringList PluginConfig::pathSettings() const
+{
+    return settingsOfTypes({ "file", "folder", "dropzone" });
+}
 
 QStringList PluginConfig::settingsOfTypes(const QStringList& types) const
 {

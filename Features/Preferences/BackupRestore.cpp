@@ -125,6 +125,19 @@ LastBackup lastBackupAfterReturn()
     return last;
 }
 
+/// A drop zone holds several.
+Value pathsMovedHere(const Value& value, const QStringList& places)
+{
+    if (const auto path = value.text())
+        return movedHere(*path, places);
+    auto paths = value.textList();
+    if (!paths)
+        return value;
+    for (auto& path : *paths)
+        path = movedHere(path, places);
+    return *paths;
+}
+
 /// Settings of plugins in which people have picked a file or folder lead to where that lies here.
 void leadSettingsHere(const QStringList& places)
 {
@@ -134,8 +147,8 @@ void leadSettingsHere(const QStringList& places)
         try {
             auto settings = plugin.settings();
             for (const auto& name : names) {
-                const auto old = settings.value(name).value_or(Value()).text().value_or(QString());
-                if (const auto moved = movedHere(old, places); moved != old)
+                const auto old = settings.value(name).value_or(Value());
+                if (const auto moved = pathsMovedHere(old, places); moved != old)
                     settings.setValue(moved, name);
             }
         } catch (const AppError& error) {

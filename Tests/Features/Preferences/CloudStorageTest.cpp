@@ -523,10 +523,13 @@ return Tool
         };
         source.set("settings",
             Value::dictionary({ { "fields",
-                Value::list({ field("notes", "folder"), field("server", "text") }) } }));
+                Value::list({ field("notes", "folder"), field("server", "text"),
+                    field("pictures", "dropzone") }) } }));
         inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
         PluginSettings(pluginId).setValue("/home/anna/Documents/Notes", "notes");
         PluginSettings(pluginId).setValue("/home/anna/backup", "server");
+        PluginSettings(pluginId).setValue(
+            QStringList { "/home/anna/logo.png", "/srv/stamp.png" }, "pictures");
         const auto home = ProcessEnvironment::value("HOME").value_or(QString());
         ProcessEnvironment::setValue("HOME", "/home/anna");
         QCOMPARE(backup(), "");
@@ -536,6 +539,8 @@ return Tool
         ProcessEnvironment::setValue("HOME", home);
         QCOMPARE(PluginSettings(pluginId).value("notes"), Value("/home/bob/Documents/Notes"));
         QCOMPARE(PluginSettings(pluginId).value("server"), Value("/home/anna/backup"));
+        QCOMPARE(PluginSettings(pluginId).value("pictures"),
+            Value(QStringList { "/home/bob/logo.png", "/srv/stamp.png" }));
         inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
     }
 
