@@ -13,7 +13,7 @@ app.webview = {}
 ---@class app.webview.Options
 ---@field url? string a whole address: `"https://example.com"` or `"file:///home/lina/page.html"`. Paths may hold blanks and the like, so `app.url.build { scheme = "file", path = path }` makes one of them. **A page in a file gets nothing from the web and sends nothing there,** since it can read the person's files: one that needs pictures, scripts or forms of a server goes into `html`. Its links to the web open in the person's browser, after a question. A `<form>` without an `action` stays as it is when it is sent: `eval` reads its fields. Where the program runs as root, files have to be readable by everyone
 ---@field html? string the page itself, unless `url` is an address. Pictures and scripts in files aren't loaded into it, and its links to files do nothing: write the page into a file beside them, and give its `url`, also for `localStorage`. A page that needs the web as well holds pictures in itself, as `data:image/png;base64,…`, which the command `base64 -w0` makes. A `<form>` that names no server stays as it is, too. **A link to the web takes its place, with all that was written there**, unless it has `target="_blank"`
----@field title? string of the window
+---@field title? string of the window; "Tevolta Pro" unless given, whatever `<title>` the page has
 ---@field width? number of the page, 800 unless given
 ---@field height? number 600 unless given
 ---@field x? number from the left edge of the first screen. The window lies in the middle unless both are given
