@@ -47,7 +47,7 @@ const auto methodGuardChunk = QStringLiteral(R"lua(
         if tostring(global):find("^__%a+MT$") then
             for name, method in pairs(metatable.__index) do
                 metatable.__index[name] = function(self, ...)
-                    if type(self) ~= "table" then
+                    if type(self) ~= "table" or not self.__type then
                         error("'" .. name .. "' needs a colon before it, not a dot", 2)
                     end
                     return method(self, ...)

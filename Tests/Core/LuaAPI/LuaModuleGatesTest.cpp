@@ -33,6 +33,10 @@ private Q_SLOTS:
             << all << "local a = app.timer.start(9, print).stop()"
             << "[string \"local a = app.timer.start(9, print).stop()\"]:1: "
                "'stop' needs a colon before it, not a dot";
+        QTest::newRow("dot in place of a colon, before a table")
+            << all << "local a = app.timer.start(9, print).stop({})"
+            << "[string \"local a = app.timer.start(9, print).stop({})\"]:1: "
+               "'stop' needs a colon before it, not a dot";
         QTest::newRow("notification half open")
             << none
             << "return {(select(2, pcall(app.notification.observe, 'x'))),"
