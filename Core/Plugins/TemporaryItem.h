@@ -16,17 +16,17 @@ struct TemporaryItem {
     TemporaryItem(const TemporaryItem&) = delete;
     TemporaryItem& operator=(const TemporaryItem&) = delete;
 
-    /// Carries out the work that makes it in the program's own folder. People know nothing of its
-    /// name, so a failure to make it names that folder.
-    template <class Work> void make(Work work) const
+    /// Carries out the work that makes it. People know nothing of its name, so a failure to make it
+    /// names the folder that they know.
+    template <class Work>
+    void make(Work work, const QString& knownFolder = AppPaths::container()) const
     {
         try {
             work(path);
         } catch (const FileError& error) {
             if (error.path != path && error.path != QFileInfo(path).path())
                 throw;
-            throw FileError(
-                FileError::Code(error.code()), error.systemError, AppPaths::container());
+            throw FileError(FileError::Code(error.code()), error.systemError, knownFolder);
         }
     }
 

@@ -57,29 +57,6 @@ QString rootOf(const QString& picked)
     return container < 0 ? picked : picked.left(container);
 }
 
-/// The program's part of the cloud folder, ready for use. Without links, so that it has one name.
-/// A restore doesn't write there, and needs it only for what lies in it.
-QString containerFolderInCloud(CloudStorageError::Reason failure)
-{
-    const auto& cloud = CloudFolder::shared();
-    // Never made here: it would lie below the empty place of a disk that isn't connected.
-    if (!cloud.isThere())
-        throw CloudStorageError(CloudStorageError::ContainerNotFound);
-    const auto folder = containerIn(cloud.path());
-    try {
-        CloudBackups(folder).prepare();
-    } catch (const FileError& error) {
-        Log::error("Failed to create iCloud Documents directory: ", error);
-        if (failure == CloudStorageError::RestoreFailed)
-            return folder;
-        const bool isReadOnly = error.code() == FileError::WriteNoPermission
-            || error.code() == FileError::WriteVolumeReadOnly;
-        throw CloudStorageError(
-            isReadOnly ? CloudStorageError::ReadOnly : CloudStorageError::ContainerNotFound);
-    }
-    return QFileInfo(folder).canonicalFilePath();
-}
-
 /// Databases are written only on this computer, also those for the cloud folder.
 QString folderOf(const AppError& error)
 {
@@ -101,6 +78,30 @@ QString textWithPlace(const std::exception& error)
     while (folder.contains('/') && folder != CloudFolder::shared().path() && !Files::exists(folder))
         folder = folder.section('/', 0, -2);
     return errorText(error) + '\n' + localized("位置：%@", abbreviatingWithTilde(folder));
+}
+
+/// The program's part of the cloud folder, ready for use. Without links, so that it has one name.
+/// A restore doesn't write there, and needs it only for what lies in it.
+QString containerFolderInCloud(CloudStorageError::Reason failure)
+{
+    const auto& cloud = CloudFolder::shared();
+    // Never made here: it would lie below the empty place of a disk that isn't connected.
+    if (!cloud.isThere())
+        throw CloudStorageError(CloudStorageError::ContainerNotFound);
+    const auto folder = containerIn(cloud.path());
+    try {
+        CloudBackups(folder).prepare();
+    } catch (const FileError& error) {
+        Log::error("Failed to create iCloud Documents directory: ", error);
+        if (failure == CloudStorageError::RestoreFailed)
+            return folder;
+        const bool isReadOnly = error.code() == FileError::WriteNoPermission
+            || error.code() == FileError::WriteVolumeReadOnly;
+        if (isReadOnly)
+            throw CloudStorageError(CloudStorageError::ReadOnly);
+        throw CloudStorageError(failure, textWithPlace(error));
+    }
+    return QFileInfo(folder).canonicalFilePath();
 }
 
 /// Earlier versions, and restored backups of theirs, leave them among the other settings of plugins
@@ -431,7 +432,7 @@ void CloudStorage::makeBackup(
     PluginFolder::discard(incoming.path);
     // One in each of its two places.
     backups.makeRoom(2 * BackupContents::localSize());
-    Files::makeFolder(incoming.path, 0700);
+    incoming.make([](const QString& path) { Files::makeFolder(path, 0700); }, folder);
 
     const TemporaryItem staging(AppPaths::tmpDirectory() + '/' + uniqueId());
     staging.make(Files::makeSingleFolder);

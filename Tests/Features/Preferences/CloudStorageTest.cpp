@@ -29,6 +29,7 @@
 #include "Platform/Base/Values/ComposedText.h"
 #include "Platform/Base/Values/Json.h"
 #include "Tests/Support/Background.h"
+#include "Tests/Support/MemoryDisk.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSource.h"
 #include "Tests/Support/RecordingShell.h"
@@ -842,6 +843,22 @@ return Tool
         // Reading its beginning fails.
         Files::makeLink(database, "/proc/self/mem");
         QVERIFY_EXCEPTION_THROWN(inBackground(RestoreChoice::present), FileError);
+    }
+
+    void fullDisksAreToldByKnownNames()
+    {
+        startAnew();
+        MemoryDisk stick("nr_inodes=1");
+        if (!stick.isMounted())
+            QSKIP("needs the right to mount");
+        Files::makeLink(container(), stick.path());
+        const auto first = backup();
+        QVERIFY(stick.resize("nr_inodes=2"));
+        const auto next = backup();
+        PluginFolder::discard(container());
+        QVERIFY2(first.contains("磁盘空间不足，无法写入「Documents」。"), qPrintable(first));
+        const auto name = QFileInfo(stick.path()).fileName();
+        QVERIFY2(next.contains("磁盘空间不足，无法写入「" + name + "」。"), qPrintable(next));
     }
 
     void replacedMenusComeBack()
