@@ -4,6 +4,7 @@
 #include "Core/Data/VersionComparator.h"
 #include "Core/Updates/UpdateError.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Processes/Administrator.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
@@ -46,6 +47,10 @@ Disposable UpdateArchive::download(
         request,
         [archive, completion](const Outcome<HttpResponse>& response) {
             completion(Outcome<std::shared_ptr<const UpdateArchive>>::of([&] {
+                // People know nothing of the file, but of the program's folder.
+                if (const auto error = errorAs<FileError>(response.error()))
+                    throw FileError(
+                        FileError::Code(error->code()), error->systemError, AppPaths::container());
                 const auto status = response.value().status;
                 if (status != succeeded)
                     throw UpdateError(UpdateError::ServerFailed, QString::number(status));

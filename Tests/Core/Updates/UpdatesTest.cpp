@@ -1,4 +1,5 @@
 #include "Core/Updates/Appcast.h"
+#include "Core/Updates/UpdateArchive.h"
 #include "Core/Updates/UpdateError.h"
 #include "Core/Updates/UpdaterService.h"
 #include "Platform/Base/Bundle.h"
@@ -12,6 +13,7 @@
 #include "Tests/Support/HttpServer.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/ManualClock.h"
+#include "Tests/Support/MemoryDisk.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
@@ -132,6 +134,24 @@ private Q_SLOTS:
         QCOMPARE(program, isInstalled ? "20" : fault == "older" ? "30" : "10");
         QCOMPARE(Files::attributes(contents + "/Linux/Program")->permissions, 0755);
         QCOMPARE(Files::list(running), QStringList({ others, "Tevolta Pro.app" }));
+    }
+
+    void aFullDiskIsToldByAKnownName()
+    {
+        const TestContainer container;
+        const MemoryDisk disk("nr_inodes=1");
+        if (!disk.isMounted())
+            QSKIP("needs the right to mount");
+        Files::makeLink(container.path("tmp"), disk.path());
+        const HttpServer server([](const HttpServer::Request&) { return HttpServer::Answer(); });
+        AppcastItem item;
+        item.url = server.url("/update");
+        std::optional<QString> answer;
+        const auto download = UpdateArchive::download(
+            item, [](double) {}, [&](const auto& archive) { answer = archive.errorText(); });
+        QTRY_VERIFY(answer);
+        QCOMPARE(
+            *answer, "磁盘空间不足，无法写入「" + QFileInfo(container.path()).fileName() + "」。");
     }
 
     void theNewestSignedVersionIsOffered()
