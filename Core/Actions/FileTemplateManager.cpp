@@ -114,6 +114,8 @@ QString FileTemplateManager::addTemplate(
     }
     const auto path = uniqueDestinationPath(folder + name,
         [&](const QString& other) { return taken.contains(other, Qt::CaseInsensitive); });
+    // When there is no room even for the folder, people read that.
+    Files::makeFolder(AppPaths::templatesDirectory());
     // A link would lose its file when that moves, or at once.
     Files::copy(behindLinks(source), path, step);
     // Users may delete the original at once.

@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <mutex>
 #include <QFile>
+#include <QFileInfo>
 
 namespace {
 
@@ -31,6 +32,13 @@ Value::Dictionary valuesIn(const QString& file)
     const auto contents = contentsIfThere(file);
     const auto values = contents ? Json::parse(*contents) : Value();
     return values.dictionary().value_or(Value::Dictionary());
+}
+
+/// Its folder is made for the first settings. When there is no room for it, people read that.
+void write(const QString& file, const QByteArray& contents)
+{
+    Files::makeFolder(QFileInfo(file).path());
+    replaceOwnFile(file, contents, fileMode);
 }
 
 QByteArray fileContents(const Value::Dictionary& settings)
@@ -123,8 +131,8 @@ void PluginSettings::saveAll(const Value::Dictionary& settings)
     const auto contents = fileContents(open);
     // First, so that a value on its way here is never in neither file.
     if (newSecrets != oldSecrets)
-        replaceOwnFile(m_secretsFilePath, fileContents(newSecrets), fileMode);
-    replaceOwnFile(m_settingsFilePath, contents, fileMode);
+        write(m_secretsFilePath, fileContents(newSecrets));
+    write(m_settingsFilePath, contents);
     m_cachedSettings = settings;
 }
 

@@ -18,6 +18,7 @@
 #include "Platform/Base/Files/TreeRemoval.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Tests/Support/ActionRunner.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/Support/GnomeSession.h"
 #include "Tests/Support/GoneShare.h"
 #include "Tests/Support/LogRecorder.h"
@@ -153,6 +154,22 @@ private Q_SLOTS:
         // The list of templates wouldn't show it.
         QVERIFY_THROWS_EXCEPTION(
             AppError, FileTemplateManager::shared().addTemplate(actions.file("Letter.odt~")));
+    }
+
+    void templatesTellThatTheirDiskIsFull()
+    {
+        ActionRunner actions;
+        const MemoryDisk disk("nr_inodes=1");
+        if (!disk.isMounted())
+            QSKIP("needs the right to mount");
+        const auto resources = AppPaths::resourcesDirectory();
+        Files::move(resources, resources + " before");
+        Files::makeLink(resources, disk.path());
+        const auto file = actions.file("letter");
+        const auto answer = failureOf([&] { FileTemplateManager::shared().addTemplate(file); });
+        Files::remove(resources);
+        Files::move(resources + " before", resources);
+        QCOMPARE(answer, "磁盘空间不足，无法写入「templates」。");
     }
 
     void copiesKeepWhatIsThere()

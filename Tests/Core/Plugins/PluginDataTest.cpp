@@ -10,7 +10,9 @@
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Values/Json.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/MemoryDisk.h"
 #include "Tests/Support/SigningKey.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -70,6 +72,20 @@ private Q_SLOTS:
         QCOMPARE(later.loadAll().size(), 2);
         later.removeAll();
         QCOMPARE(Files::contents(m_settingsFile), "{}");
+    }
+
+    void tellsThatThereIsNoRoomForSettings()
+    {
+        const MemoryDisk disk("nr_inodes=1");
+        if (!disk.isMounted())
+            QSKIP("needs the right to mount");
+        const auto data = AppPaths::pluginDataDirectory();
+        Files::move(data, data + " before");
+        Files::makeLink(data, disk.path());
+        const auto answer = failureOf([] { PluginSettings(pluginId).setValue(1, "size"); });
+        Files::remove(data);
+        Files::move(data + " before", data);
+        QCOMPARE(answer, "磁盘空间不足，无法写入「com.example.data」。");
     }
 
     void keepsABrokenSettingsFile()
