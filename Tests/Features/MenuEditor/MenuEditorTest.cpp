@@ -699,6 +699,13 @@ private Q_SLOTS:
         const auto above = outline.indexAbove(outline.currentIndex()).data();
         editor.controller.performEditCommand(EditCommand::Undo);
         QCOMPARE(outline.currentIndex().data(), above);
+
+        QTest::keyClick(&outline, Qt::Key_End);
+        const auto bottom = outline.currentIndex().data().toString();
+        QTest::keyClick(&outline, Qt::Key_Up, Qt::ShiftModifier);
+        QTest::keyClick(&outline, Qt::Key_Delete);
+        editor.controller.performEditCommand(EditCommand::Undo);
+        QVERIFY(isInSight(bottom));
     }
 
     /// Or one that was found alone would leave its group.

@@ -40,8 +40,11 @@ void MenuDesignerView::showChange(const QList<MenuItem>& itemsBefore)
     const bool isSelected = !selected.isEmpty()
         && std::ranges::all_of(selected, [&](qint64 id) { return changed.contains(id); });
     // The inspector alone shows most of what can be changed.
-    if (isSelected || select(idsOf(dataSource()->outermostItems(changedItems))))
+    if (isSelected || select(idsOf(dataSource()->outermostItems(changedItems)))) {
+        // All of them, if there is room.
+        m_outline->scrollTo(m_outline->selectedRows().last());
         m_outline->scrollTo(m_outline->currentIndex());
+    }
     sayRow(*m_outline, m_outline->currentIndex());
 }
 
@@ -71,7 +74,8 @@ void MenuDesignerView::showPlaced(const QList<MenuItem>& items)
     reload(Groups::AsBefore, items);
     // The next thing may be dragged onto it. At the edge the list would scroll away under that.
     const auto row = m_outline->currentIndex();
-    for (const auto& shown : { m_outline->indexAbove(row), m_outline->indexBelow(row), row })
+    const auto below = m_outline->indexBelow(m_model->row(*items.last().id));
+    for (const auto& shown : { below, m_outline->indexAbove(row), row })
         m_outline->scrollTo(shown);
 }
 
