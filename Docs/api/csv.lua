@@ -7,7 +7,7 @@
 app.csv = {}
 
 ---@class app.csv.ParseOptions
----@field delimiter? string one character between the cells, such as `";"` or `"\t"`; `","` unless given
+---@field delimiter? string one character between the cells, such as `";"` or `"\t"`; `","` unless given. Where people write 12,50, Excel puts `";"`
 ---@field header? boolean `true` answers the other rows as tables by the names in the first; `false` unless given. Of two columns with one name the last counts, and cells beyond the names are left out. **Those that a row lacks are `nil`**: of an empty line all but the first
 
 ---The cells of a text, all of them as texts. An empty line is a row with one empty cell.
@@ -43,7 +43,7 @@ function app.csv.parse(text, options) end
 function app.csv.parseFile(path, options) end
 
 ---@class app.csv.GenerateOptions
----@field delimiter? string between the cells; `","` unless given
+---@field delimiter? string between the cells; `","` unless given. Where people write 12,50, Excel shows all in one column without `";"`
 
 ---Writes rows as text, with quotes where a cell needs them.
 ---```lua

@@ -40,6 +40,10 @@ function app.url.parse(url) end
 ---```lua
 ---app.url.build { scheme = "https", host = "example.com", path = "/a b", queryParams = { page = 2 } } --> "https://example.com/a%20b?page=2"
 ---```
+---A link to a file, for a web page or a letter, has an empty host:
+---```lua
+---app.url.build { scheme = "file", host = "", path = "/photos/a b.jpg" } --> "file:///photos/a%20b.jpg"
+---```
 ---@param components app.url.BuildOptions
 ---@return string? url
 ---@return Failure? failure when the parts don't fit together

@@ -62,5 +62,5 @@ function app.uti.forFile(path) end
 ---```
 ---@param uti string
 ---@return string? description
----@return Failure? failure
+---@return Failure? failure also for groups such as `public.image`
 function app.uti.description(uti) end
