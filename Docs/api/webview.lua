@@ -12,7 +12,7 @@ app.webview = {}
 
 ---@class app.webview.Options
 ---@field url? string a whole address: `"https://example.com"` or `"file:///home/lina/page.html"`. Paths may hold blanks and the like, so `app.url.build { scheme = "file", path = path }` makes one of them. **A page in a file gets nothing from the web and sends nothing there,** since it can read the person's files: one that needs pictures, scripts or forms of a server goes into `html`. Its links to the web open in the person's browser, after a question. A `<form>` without an `action` stays as it is when it is sent: `eval` reads its fields. Where the program runs as root, files have to be readable by everyone
----@field html? string the page itself, unless `url` is an address. Pictures and scripts in files aren't loaded into it, and its links to files do nothing: write the page into a file beside them, and give its `url`, also for `localStorage`. A page that needs the web as well holds pictures in itself, as `data:image/png;base64,…`, which the command `base64 -w0` makes. A `<form>` that names no server stays as it is, too. **A link to the web takes its place, with all that was written there**, unless it has `target="_blank"`
+---@field html? string the page itself, unless `url` is an address. A text from elsewhere, such as the name of a file, goes into it as `app.crypto.htmlEncode(text)`. Pictures and scripts in files aren't loaded into it, and its links to files do nothing: write the page into a file beside them, and give its `url`, also for `localStorage`. A page that needs the web as well holds pictures in itself, as `data:image/png;base64,…`, which the command `base64 -w0` makes. A `<form>` that names no server stays as it is, too. **A link to the web takes its place, with all that was written there**, unless it has `target="_blank"`
 ---@field title? string of the window; "Tevolta Pro" unless given, whatever `<title>` the page has
 ---@field width? number of the page, 800 unless given
 ---@field height? number 600 unless given
@@ -41,7 +41,7 @@ function app.webview.closeAll() end
 local WebView = {}
 
 ---Runs JavaScript in the page, once it has loaded, and waits for the end. In place of a page that can't be loaded there is a message, whose `location.protocol` is `"chrome-error:"`.
----@param script string
+---@param script string a text from elsewhere, such as the name of a file, goes into it as `app.json.stringify(text)`
 ---@return string? value of the last expression, **always as text**: `"2"`, `"1"` for true and `"0"` for false, JSON for lists and objects. `nil` for `null` and `undefined`, at which `assert` fails, too; promises aren't waited for
 ---@return Failure? failure what the script has thrown
 function WebView:eval(script) end
