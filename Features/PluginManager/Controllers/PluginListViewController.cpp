@@ -183,10 +183,8 @@ void PluginListViewController::takeFocus()
 {
     if (m_stack->currentWidget() == m_table)
         m_table->setFocus();
-    else if (!m_searchField->text().trimmed().isEmpty())
+    else // Where the next Return presses nothing.
         m_searchField->setFocus();
-    else
-        m_addButton->setFocus();
 }
 
 std::unique_ptr<QMenu> PluginListViewController::makeContextMenu()

@@ -21,7 +21,7 @@ public:
     PluginTableView& table() const { return *m_table; }
     /// Ends a search, which may hide it.
     void selectPlugin(const QString& id);
-    /// The list gets the keys, without any row its first button.
+    /// The list gets the keys, without any row the search field.
     void takeFocus();
 
     /// The commands for the selected row.

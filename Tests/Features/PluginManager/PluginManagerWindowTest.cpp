@@ -742,11 +742,9 @@ private Q_SLOTS:
         uninstall->setAutoDefault(true);
         QTest::keyClick(window.controller.view()->windowHandle(), Qt::Key_Return);
         QTRY_VERIFY(window.shown<QLabel>("没有安装插件"));
-        const auto nameOfFocus = [&] {
-            const auto* widget = window.controller.view()->focusWidget();
-            return widget ? widget->accessibleName() : QString();
-        };
-        QTRY_COMPARE(nameOfFocus(), "安装插件");
+        // A button would be pressed by the next Return.
+        auto* search = window.controller.list().view()->findChild<QLineEdit*>();
+        QTRY_COMPARE(window.controller.view()->focusWidget(), search);
 
         auto* check = window.shown<QPushButton>("检查更新");
         check->setFocus();
@@ -758,7 +756,6 @@ private Q_SLOTS:
         // Who has searched for it is about to search for the next one.
         inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
         QTRY_COMPARE(window.rows().size(), 1);
-        auto* search = window.controller.list().view()->findChild<QLineEdit*>();
         search->setText("tool");
         window.select(0);
         alerts.answerNext("卸载");
