@@ -6,6 +6,7 @@
 #include <QBuffer>
 #include <qpdf/Pl_Discard.hh>
 #include <qpdf/QPDF.hh>
+#include <qpdf/QPDFFormFieldObjectHelper.hh>
 #include <qpdf/QPDFPageObjectHelper.hh>
 #include <QPdfDocument>
 #include <QPdfSelection>
@@ -17,6 +18,26 @@ std::optional<QString> textOf(QPDFObjectHandle value)
 {
     return value.isString() ? std::optional(QString::fromStdString(value.getUTF8Value()))
                             : std::nullopt;
+}
+
+/// What people have filled into the fields of a page, or typed on it with a viewer. Qt passes it
+/// over.
+QStringList enteredTexts(const QPDFObjectHandle& page)
+{
+    QStringList texts;
+    for (auto& note : QPDFPageObjectHelper(page).getAnnotations()) {
+        auto object = note.getObjectHandle();
+        QPDFFormFieldObjectHelper field(object);
+        const bool isField = note.getSubtype() == "/Widget" && (field.isText() || field.isChoice());
+        std::optional<QString> text;
+        if (isField)
+            text = textOf(field.getValue());
+        else if (note.getSubtype() == "/FreeText")
+            text = textOf(object.getKey("/Contents"));
+        if (text && !text->isEmpty() && (note.getFlags() & an_hidden) == 0)
+            texts.append(text->replace("\r\n", "\n").replace('\r', '\n'));
+    }
+    return texts;
 }
 
 QPDFObjectHandle attributeOf(QPDF& contents, const char* name)
@@ -126,7 +147,10 @@ QStringList PdfDocument::texts(int firstPage, int lastPage) const
         text.replace("\r\n", "\n").remove(QChar::Null);
         // Stands for a hyphen at the end of a line.
         constexpr char16_t hyphen = 0xFFFE;
-        texts.append(text.replace(hyphen, "-\n"));
+        auto parts = enteredTexts(m_contents->getAllPages().at(size_t(page - 1)));
+        if (!text.isEmpty())
+            parts.prepend(text.replace(hyphen, "-\n"));
+        texts.append(parts.join('\n'));
     }
     return texts;
 }
