@@ -224,6 +224,12 @@ function app.crypto.htmlDecode(string) end
 ---local secret = app.crypto.aesEncrypt("text", key, { mode = "gcm" })
 ---app.crypto.aesDecrypt(secret, key, { mode = "gcm" }) --> "text"
 ---```
+---Photos and other files that aren't text need a command. With `-d` behind `enc` it decrypts them:
+---```lua
+---local command = 'openssl enc -aes-256-cbc -pbkdf2 -pass env:KEY -in "$FROM" -out "$TO"'
+---local env = { KEY = "password", FROM = photo, TO = folder .. "/photo.secret" }
+---app.shell.execute(command, { env = env }).code --> 0
+---```
 ---@param data string
 ---@param key string **its first 32 bytes count**, and a shorter one is filled up with zeros. So don't take a password itself
 ---@param options? app.crypto.AesOptions
