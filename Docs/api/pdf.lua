@@ -28,7 +28,7 @@ app.pdf = {}
 ---@return Failure? failure
 function app.pdf.info(path) end
 
----The text of one page or of all. Scanned pages have none: turn them into pictures for `app.ocr.recognize`. What people have filled into a form, or typed on a page, stands behind the page's own text.
+---The text of one page or of all. Scanned pages have none: turn them into pictures for `app.ocr.recognize`. What people have filled into a form, or typed on a page, stands behind the page's own text; ticks don't.
 ---```lua
 ---app.pdf.getText(document, 1) --> ""
 ---```

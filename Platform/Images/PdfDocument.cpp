@@ -20,6 +20,20 @@ std::optional<QString> textOf(QPDFObjectHandle value)
                             : std::nullopt;
 }
 
+/// The text that the form shows; a field of choices may keep another one for it.
+std::optional<QString> shownTextOf(QPDFFormFieldObjectHelper& field)
+{
+    const auto text = textOf(field.getValue());
+    auto choices = field.getInheritableFieldValue("/Opt");
+    for (int index = 0; choices.isArray() && index < choices.getArrayNItems(); ++index) {
+        auto choice = choices.getArrayItem(index);
+        if (choice.isArray() && choice.getArrayNItems() == 2
+            && textOf(choice.getArrayItem(0)) == text)
+            return textOf(choice.getArrayItem(1));
+    }
+    return text;
+}
+
 /// What people have filled into the fields of a page, or typed on it with a viewer. Qt passes it
 /// over.
 QStringList enteredTexts(const QPDFObjectHandle& page)
@@ -31,7 +45,7 @@ QStringList enteredTexts(const QPDFObjectHandle& page)
         const bool isField = note.getSubtype() == "/Widget" && (field.isText() || field.isChoice());
         std::optional<QString> text;
         if (isField)
-            text = textOf(field.getValue());
+            text = shownTextOf(field);
         else if (note.getSubtype() == "/FreeText")
             text = textOf(object.getKey("/Contents"));
         if (text && !text->isEmpty() && (note.getFlags() & an_hidden) == 0)

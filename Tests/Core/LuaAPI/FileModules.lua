@@ -464,10 +464,11 @@ local note = " /Rect [20 20 180 60] /P 6 0 R "
 local path = pdf("form.pdf", { { content = "BT /F 20 Tf 20 50 Td (Name:) Tj ET", extra = "/Annots [ 4 0 R"
     .. " << /Type /Annot /Subtype /FreeText /Contents (two\\rlines)" .. note .. ">>"
     .. " << /Type /Annot /Subtype /Widget /FT /Tx /T (b) /V (hidden) /F 2" .. note .. ">>"
-    .. " << /Type /Annot /Subtype /Widget /FT /Btn /T (c) /V /Yes" .. note .. ">> ]" }, "last" },
+    .. " << /Type /Annot /Subtype /Widget /FT /Ch /T (c) /V (1) /Opt [[(0) (No)] [(1) (Yes)]]" .. note .. ">>"
+    .. " << /Type /Annot /Subtype /Widget /FT /Btn /T (d) /V /Yes" .. note .. ">> ]" }, "last" },
     "<< /Type /Annot /Subtype /Widget /FT /Tx /T (a) /V (Anna)" .. note .. ">>")
 return { app.pdf.getText(path), app.pdf.getText(path, 2) }
---> ["Name:\nAnna\ntwo\nlines\nlast","last"]
+--> ["Name:\nAnna\ntwo\nlines\nYes\nlast","last"]
 
 ---- links that lead to their pages
 local function page(number, ...)
