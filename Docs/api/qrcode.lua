@@ -35,7 +35,7 @@ function app.qrcode.generate(text, opts) end
 ---app.qrcode.generate("Lina", { path = folder .. "/lina.png" })
 ---app.qrcode.recognize(folder .. "/lina.png")[1].text --> "Lina"
 ---```
----@param path string
+---@param path string of a picture; for all pages of a PDF see `app.pdf.toImages`
 ---@return app.qrcode.Code[]? codes empty without any
 ---@return Failure? failure
 function app.qrcode.recognize(path) end
