@@ -203,7 +203,12 @@ function app.crypto.htmlEncode(string) end
 ---```lua
 ---app.crypto.htmlDecode("Lina &amp; Tom") --> "Lina & Tom"
 ---```
----@param string string of the names only `amp`, `lt`, `gt`, `quot`, `apos` and `nbsp` are known; others stay
+---Of the names only `amp`, `lt`, `gt`, `quot`, `apos` and `nbsp` are known. Others stay, for Lua itself:
+---```lua
+---local letters = { auml = "ä", ouml = "ö", uuml = "ü", szlig = "ß", euro = "€" }
+---(("5 &euro; f&uuml;r Tom"):gsub("&(%a+);", letters)) --> "5 € für Tom"
+---```
+---@param string string
 ---@return string? text
 ---@return Failure? failure
 function app.crypto.htmlDecode(string) end
