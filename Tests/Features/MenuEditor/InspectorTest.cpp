@@ -28,6 +28,7 @@
 #include <QClipboard>
 #include <QComboBox>
 #include <QDir>
+#include <QLabel>
 #include <QLineEdit>
 #include <QListView>
 #include <QListWidget>
@@ -491,6 +492,21 @@ private Q_SLOTS:
             { "文件 名称匹配", "文件 模式", "文件 最少选中：", "目录 最多选中：" })
             QVERIFY2(!find<QWidget>(inspector, name)->isEnabled(), name);
         QCOMPARE(stored("file_match_patterns"), "[\"jpg\"]");
+    }
+
+    void saysWhenNoSelectionFits()
+    {
+        MenuItem item("Item", ActionType::script);
+        item.minFiles = 3;
+        auto& inspector = open(item);
+        openTab(inspector, "显示");
+        const auto& warning
+            = control<QLabel>(inspector, "「最多」小于「最少」，任何选择都不符合。");
+        QVERIFY(!warning.isVisible());
+        type("文件 最多选中：", "2\r")(inspector);
+        QVERIFY(warning.isVisible());
+        type("文件 最少选中：", "2\r")(inspector);
+        QVERIFY(!warning.isVisible());
     }
 
     void addsPatterns_data()

@@ -121,6 +121,14 @@ SelectionRules::SelectionRules(
         addExecutableRow();
     addCountRow(localized("最少选中："), m_fields.minimum);
     addCountRow(localized("最多选中："), m_fields.maximum);
+    m_countWarning = new Label(localized("「最多」小于「最少」，任何选择都不符合。"), 11,
+        QFont::Normal, SystemColor::Orange);
+    m_countWarning->setWordWrap(true);
+    // A gap would stay while the row is hidden.
+    m_countWarning->setContentsMargins(0, InspectorPage::captionGap, 0, 0);
+    page.add(m_countWarning, 0);
+    for (const auto count : { m_fields.minimum, m_fields.maximum })
+        page.follow(count, [this](int) { updateControls(); });
 
     page.follow(m_fields.isShown, [this](bool) { updateControls(); });
     page.follow(m_fields.matchType, [this](const QString&) {
@@ -237,7 +245,8 @@ bool SelectionRules::usesPatterns() const
 
 void SelectionRules::updateControls()
 {
-    const auto isShown = m_viewModel->formData.value().*m_fields.isShown;
+    const auto item = m_viewModel->formData.value();
+    const auto isShown = item.*m_fields.isShown;
     for (auto* control : m_controls)
         control->setEnabled(isShown);
     const auto isUsable = isShown && usesPatterns();
@@ -246,6 +255,8 @@ void SelectionRules::updateControls()
     setEnabledKeepingKeys(*m_removeButton, isUsable && m_patterns->currentRow() >= 0);
     m_patternCaption->setEnabled(isUsable);
     m_patternCaption->setToolTip(patternHint());
+    const auto maximum = item.*m_fields.maximum;
+    m_countWarning->setVisible(isShown && maximum > 0 && maximum < item.*m_fields.minimum);
 }
 
 QString SelectionRules::patternHint() const

@@ -43,4 +43,5 @@ private:
     QListWidget* m_patterns = nullptr;
     QList<QWidget*> m_patternControls;
     QPushButton* m_removeButton = nullptr;
+    Label* m_countWarning = nullptr;
 };
