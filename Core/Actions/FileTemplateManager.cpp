@@ -123,14 +123,13 @@ QString FileTemplateManager::addTemplate(
     return path;
 }
 
-bool FileTemplateManager::deleteTemplate(const QString& path)
+void FileTemplateManager::deleteTemplate(const QString& path)
 {
     try {
         Trash::take(path);
-        return true;
     } catch (const std::exception& error) {
         Log::error("[FileTemplateManager] Failed to delete template: ", error);
-        return false;
+        throw;
     }
 }
 

@@ -19,7 +19,7 @@ public:
     /// a while. Throws when it fails.
     QString addTemplate(const QString& source, const std::optional<QString>& displayName = {},
         const CopyStep& step = {});
-    /// Moves it to the trash: the user may have no other copy. False when that fails.
-    bool deleteTemplate(const QString& path);
+    /// Moves it to the trash: the user may have no other copy. Throws when that fails.
+    void deleteTemplate(const QString& path);
     bool isBuiltinTemplate(const QString& path) const;
 };

@@ -122,10 +122,11 @@ void MenuInspectorViewModel::deleteTemplate(int index, QWidget* owner)
         const auto form = weak.lock();
         if (!form || button != 0)
             return;
-        if (!FileTemplateManager::shared().deleteTemplate(path)) {
-            Alert::tell(owner, localized("删除失败"), localized("删除模板文件失败。"),
-                Alert::Style::Warning);
-            return;
+        const auto deleted
+            = Outcome<void>::of([&] { FileTemplateManager::shared().deleteTemplate(path); });
+        if (!deleted) {
+            return Alert::tell(
+                owner, localized("删除失败"), deleted.errorText(), Alert::Style::Warning);
         }
         form->loadTemplateList();
         Log::info("[MenuInspectorViewModel] Deleted template: ", QFileInfo(path).fileName());

@@ -142,7 +142,8 @@ QString moveInto(const TrashFolder& trash, const QString& path, const QByteArray
             // Somebody else was faster.
             if (error.systemError == EEXIST)
                 continue;
-            throw;
+            // People know nothing of the info file.
+            throw FileError(FileError::Code(error.code()), error.systemError, trash.path);
         }
         try {
             Files::move(path, files + newName);

@@ -422,6 +422,14 @@ private Q_SLOTS:
         alerts.answerNext("取消");
         form->deleteTemplate(last, &owner);
         QVERIFY(Files::exists(imported));
+        const auto trash = editor.files.path("data/Trash");
+        Files::makeFolder(QFileInfo(trash).path());
+        Files::createFile(trash, "no folder");
+        alerts.answerNext("删除");
+        alerts.answerNext("确定");
+        form->deleteTemplate(last, &owner);
+        QTRY_COMPARE(alerts.asked().last().detail, "「Trash」已经存在。");
+        Files::remove(trash);
         alerts.answerNext("删除");
         form->deleteTemplate(last, &owner);
         QTRY_COMPARE(templates(), builtin);
@@ -429,7 +437,7 @@ private Q_SLOTS:
         // The user may have no other copy.
         QCOMPARE(Files::contents(editor.files.path("data/Trash/files/Letter.odt")), "Dear");
         form->deleteTemplate(last, &owner);
-        QCOMPARE(alerts.asked().size(), 4);
+        QCOMPARE(alerts.asked().size(), 6);
 
         // The same again, another of that name, and one that would replace a built-in template.
         const auto namesake = editor.files.path("other/Letter.odt");

@@ -17,6 +17,7 @@
 #include "Platform/Base/Files/Trash.h"
 #include "Platform/Base/Files/VisibleItems.h"
 #include "Platform/Base/SystemError.h"
+#include "Tests/Support/Failure.h"
 #include "Tests/Support/HaltedProcess.h"
 #include "Tests/Support/MemoryDisk.h"
 #include "Tests/Support/Patience.h"
@@ -1312,11 +1313,15 @@ private Q_SLOTS:
 
     void aFullDiskHasNoRoomForATrash()
     {
-        const MemoryDisk disk("nr_inodes=2");
+        MemoryDisk disk("nr_inodes=2");
         if (!disk.isMounted())
             QSKIP("needs the right to mount");
         Files::writeContents(disk.path("file"), "");
         QCOMPARE(codeOf([&] { Trash::take(disk.path("file")); }), FileError::WriteOutOfSpace);
+        // Its folders fit in, but not the note of where the file lay.
+        QVERIFY(disk.resize("nr_inodes=5"));
+        QCOMPARE(failureOf([&] { Trash::take(disk.path("file")); }),
+            "磁盘空间不足，无法写入「.Trash-" + QString::number(getuid()) + "」。");
     }
 
     void refusedRightsHaveTheirCodes()
