@@ -5,7 +5,7 @@
 app.ocr = {}
 
 ---@class app.ocr.RecognizeOptions
----@field language? string|string[] such as `"en"` or `{ "zh-Hans", "en" }`; English and Chinese unless given
+---@field language? string|string[] such as `"en"` or `{ "zh-Hans", "en" }`; English and Chinese unless given, for which a photo takes three times as long as for one
 ---@field level?
 ---| "accurate" # unless given, and for any other word
 ---| "fast" # reads small letters worse
