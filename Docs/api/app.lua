@@ -86,7 +86,7 @@ function Plugin:getName() end
 ---@return string version
 function Plugin:getVersion() end
 
----@return string author
+---@return string author `"Anonymous"` when the manifest names none
 function Plugin:getAuthor() end
 
 ---@return string description

@@ -150,7 +150,7 @@ function app.application.activate(bundleId) end
 ---```lua
 ---for _, application in ipairs(app.application.find("mouse")) do app.log.info(application.bundleId) end
 ---```
----@param name string a part of the name, in small or capital letters
+---@param name string a part of the name, in small or capital letters; `""` finds none
 ---@return { name: string, bundleId?: string, path?: string, isRunning: boolean }[] applications
 function app.application.find(name) end
 

@@ -9,7 +9,7 @@ app.shell = {}
 
 ---@class app.shell.Result
 ---@field code integer 0 when all went well, as a rule; the number of the signal that has ended it; -1 when it couldn't start, was given up, or wrote more than 128 MB
----@field stdout string what it has written, with the line break at the end
+---@field stdout string what it has written, with the line break at the end; `""` when it was given up
 ---@field stderr string its errors; with -1 the reason
 
 ---Runs a command and waits for its end: **for a minute**, then it is ended. A program that shall stay open gets a `&` behind it. In a function that `app.thread.create` runs it has an hour, and others go on meanwhile.
@@ -24,7 +24,7 @@ app.shell = {}
 ---if result.code ~= 0 then error(result.stderr, 0) end
 ---app.log.info(result.stdout)
 ---```
----@param command string names of files belong into `env`, or through `quote`: they may hold blanks and worse
+---@param command string up to 128 KB, some thousand names of files; many more need several calls. Names belong into `env`, or through `quote`: they may hold blanks and worse
 ---@param options? app.shell.Options
 ---@return app.shell.Result? result
 ---@return Failure? failure also beside a result, when the output isn't text; it is `""` then
