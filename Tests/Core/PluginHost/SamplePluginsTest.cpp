@@ -1,3 +1,4 @@
+#include "Core/Data/AppPaths.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginSettings.h"
@@ -7,6 +8,7 @@
 #include "Platform/Images/PdfPictures.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/Failure.h"
+#include "Tests/Support/MemoryDisk.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/ScriptedDesktopServices.h"
@@ -227,6 +229,18 @@ private Q_SLOTS:
         QCOMPARE(undo(), 3);
         QVERIFY(std::ranges::all_of(photos, &Files::exists));
         QCOMPARE(undoTitle(), "撤销重命名");
+
+        // Without room to remember their names, they keep them.
+        const MemoryDisk disk("nr_inodes=1");
+        if (disk.isMounted()) {
+            const auto data = AppPaths::pluginDataDirectory("com.example.photodates");
+            Files::move(data, data + " before");
+            Files::makeLink(data, disk.path());
+            QVERIFY_THROWS_EXCEPTION(AppError, rename(photos));
+            Files::remove(data);
+            Files::move(data + " before", data);
+            QVERIFY(std::ranges::all_of(photos, &Files::exists));
+        }
 
         // What was renamed before a failure can still be undone.
         const QStringList withMissing { photos[0], m_files.filePath("gone.jpg"), photos[2] };

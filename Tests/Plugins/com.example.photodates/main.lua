@@ -87,7 +87,8 @@ function PhotoDates:rename(context)
     end
     -- Even when the program ends in the middle, the photos can get their names back.
     local earlier = app.settings.get("renamed", {})
-    app.settings.set("renamed", plan)
+    local isKept, refusal = app.settings.set("renamed", plan)
+    if not isKept then error(refusal.message, 0) end
     local renamed, problem = {}, nil
     for _, photo in ipairs(plan) do
         local done, failure = app.file.move(photo.from, photo.to)
