@@ -81,11 +81,13 @@ bool isCalledWithColon(const LuaArguments& arguments, const QString& function)
         && !arguments.values().value(0)[function]["__lua_function_ref"].isNull();
 }
 
-/// `"800"` from a form and 800 look the same to their author.
+/// `"800"` from a form and 800 look the same to their author, and so do one file and the selection.
 QString unused(const Value& argument)
 {
     if (argument.text())
         return "the text that";
+    if (argument.list())
+        return "the list that";
     return argument.number() ? "the number that" : "what";
 }
 

@@ -167,6 +167,9 @@ private Q_SLOTS:
             << QStringList {
                    "app.json.stringify doesn't use the number that it gets as argument 2"
                };
+        QTest::newRow("the selection for a file")
+            << "app.image.size({ 'a.jpg' })"
+            << QStringList { "app.image.size doesn't use the list that it gets as argument 1" };
         QTest::newRow("colon in place of a dot")
             << "app.string:length('abc') app.timer:start(9, print)"
             << QStringList { "app.string.length needs a dot before it, not a colon",
