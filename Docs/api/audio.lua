@@ -45,7 +45,7 @@ function app.audio.setMuted(muted) end
 ---@return Failure? failure also without a sound server
 function app.audio.playSound(name) end
 
----Starts a sound file, and doesn't wait for its end. Nothing stops it.
+---Starts a sound file, and doesn't wait for its end. Nothing stops it. For a long one there is the command `paplay`, of the Debian package `pulseaudio-utils`: the task that `app.shell.start` answers has a `cancel`.
 ---```lua
 ---app.audio.playFile(app.context.pluginDirectory() .. "/done.ogg")
 ---```
