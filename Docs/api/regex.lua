@@ -96,7 +96,7 @@ function app.regex.replace(str, pattern, replacement, options) end
 ---```
 ---@param str string
 ---@param pattern string
----@param replacement string `$1` stands for the first brackets, `$0` for the whole match, `\$` for a `$`, `\\` for a backslash
+---@param replacement string `$1` stands for the first brackets, `$0` for the whole match, `\$` for a `$`, `\\` for a backslash. A function is only for Lua's own `gsub`
 ---@param options? app.regex.Options
 ---@return string? result
 ---@return Failure? failure
