@@ -47,11 +47,19 @@ bool mayStay(
         && isInside(copy + destination.mid(folder.size()), copy);
 }
 
+/// Some sync programs leave out hidden files, too.
+QString nameInBackup(const QString& name)
+{
+    const auto portable = portableName(name);
+    const bool isWanted = !isLeftToItsComputer(name);
+    return portable.startsWith('.') && isWanted ? u'．' + portable.sliced(1) : portable;
+}
+
 /// One for all the ways in which clouds may write it.
 QString portablePath(const QString& path)
 {
     auto names = composed(path).split('/');
-    std::ranges::transform(names, names.begin(), portableName);
+    std::ranges::transform(names, names.begin(), nameInBackup);
     return names.join('/');
 }
 
@@ -166,7 +174,7 @@ void BackupContents::givePortableNames(const QString& folder, const BackupRecord
     for (const auto& path : items.keys() | std::views::reverse) {
         const auto present = folder + '/' + path;
         const auto parent = present.section('/', 0, -2);
-        const auto portable = parent + '/' + portableName(present.section('/', -1));
+        const auto portable = parent + '/' + nameInBackup(present.section('/', -1));
         if (portable == present || Files::isTaken(portable))
             continue;
         try {

@@ -26,10 +26,11 @@ public:
         const QString& source, const QString& destination, const QStringList& replacedLinks = {});
     /// The same with what lies behind the links of its parts, for other computers.
     static void copyWithParts(const QString& folder, const QString& copy);
-    /// Sync programs leave out what not every cloud can call by its name, and the backup would
-    /// never be complete elsewhere. A restore gives all of them the names in the record.
+    /// Sync programs leave out what not every cloud can call by its name, and some of them hidden
+    /// files: the backup would never be complete elsewhere. A restore gives all of them the names
+    /// in the record.
     static void givePortableNames(const QString& folder, const BackupRecord::Items& items);
-    /// Does this computer have such files?
+    /// Does this computer have files whose own names sticks refuse?
     static bool needPortableNames();
     /// How much room a backup of this computer would take.
     static qint64 localSize();

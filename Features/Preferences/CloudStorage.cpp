@@ -202,8 +202,8 @@ NewBackup collect(const QString& staging, const QString& folder, const QDateTime
         withLocalPermissions(
             BackupRecord::itemsIn(copies, names, BackupRecord::Unreadable::Refused)),
         order, identity, placesOfUser() };
+    BackupContents::givePortableNames(copies, record.items);
     if (needNames) {
-        BackupContents::givePortableNames(copies, record.items);
         try {
             for (const auto& name : names)
                 BackupContents::copyItem(copies + '/' + name, folder + '/' + name);

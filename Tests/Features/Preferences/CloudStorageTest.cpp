@@ -2240,7 +2240,8 @@ return Tool
         mark("old");
         const auto data = AppPaths::pluginDataDirectory();
         const QStringList files { data + "/tool/at 15:50/15:50:01.json",
-            data + "/tool/at 15:50/15*50*01.json", AppPaths::templatesDirectory() + "/Why?.txt" };
+            data + "/tool/at 15:50/15*50*01.json", AppPaths::templatesDirectory() + "/Why?.txt",
+            AppPaths::templatesDirectory() + "/.gitignore" };
         for (const auto& file : files) {
             Files::makeFolder(QFileInfo(file).path());
             Files::createFile(file, file.toUtf8());
@@ -2251,9 +2252,13 @@ return Tool
         QVERIFY(backup().endsWith("PluginData/tool"));
         Files::remove(data + "/tool/refused");
         QCOMPARE(backup(), "");
-        QDirIterator entries(container(), QDir::Files, QDirIterator::Subdirectories);
-        while (entries.hasNext())
-            QVERIFY(!isNameForLinuxOnly(QFileInfo(entries.next()).fileName()));
+        QDirIterator entries(
+            separate(), QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
+        while (entries.hasNext()) {
+            const auto name = QFileInfo(entries.next()).fileName();
+            QVERIFY(!isNameForLinuxOnly(name));
+            QVERIFY(!name.startsWith('.'));
+        }
         // A sync program may bring more.
         const auto folder = QStringLiteral("/PluginData/tool/at 15：50/");
         Files::createFile(documents() + folder + "foreign", "");
@@ -2268,7 +2273,8 @@ return Tool
         for (const auto& file : files)
             QCOMPARE(Files::contents(file), file.toUtf8());
         PluginFolder::discard(data + "/tool");
-        Files::remove(files.last());
+        for (const auto& file : files.mid(2))
+            Files::remove(file);
     }
 
     void endlessListsAreNotFollowed()
