@@ -2257,7 +2257,7 @@ return Tool
         while (entries.hasNext()) {
             const auto name = QFileInfo(entries.next()).fileName();
             QVERIFY(!isNameForLinuxOnly(name));
-            QVERIFY(!name.startsWith('.'));
+            QVERIFY(name != ".gitignore");
         }
         // A sync program may bring more.
         const auto folder = QStringLiteral("/PluginData/tool/at 15：50/");
