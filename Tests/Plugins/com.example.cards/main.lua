@@ -37,11 +37,6 @@ function Cards:onLoad()
     self:update()
 end
 
--- The badge would stay: it belongs to the application.
-function Cards:onUnload()
-    app.dock.removeBadge()
-end
-
 function Cards:update()
     local menu, count = {}, 0
     for _, topic in ipairs(topics) do
