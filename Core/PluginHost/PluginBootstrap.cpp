@@ -51,6 +51,14 @@ function Plugin:getDescription() return app.plugin.description() or "" end
 function Plugin:getInstallPath() return app.plugin.installPath() or "" end
 
 function Plugin:registerHandler(menuId, handler)
+    if type(self) ~= "table" then
+        app.log.error("'registerHandler' needs a colon before it, not a dot")
+        return
+    end
+    -- The class has none, only what is made of it.
+    if not self.handlers then
+        error("'registerHandler' has to be called in the plugin's function 'init'", 2)
+    end
     if type(handler) ~= "function" then
         app.log.error("Handler must be a function for menu: " .. tostring(menuId))
         return

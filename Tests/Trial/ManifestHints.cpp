@@ -116,8 +116,9 @@ void checkEntry(const Value& entry, const QString& folder)
     if (entry["fileMatchType"].text() != MatchType::extension)
         return;
     for (const auto& ending : entry["fileMatchPatterns"].textList().value_or(QStringList())) {
-        // The menu takes “.jpg” and “*.jpg” for the same.
-        if (MenuItem::normalizeExtension(ending).contains('*'))
+        // The menu takes “.jpg” and “*.jpg” for the same. Some write “image/jpeg”.
+        static const QRegularExpression impossible("[*/]");
+        if (MenuItem::normalizeExtension(ending).contains(impossible))
             print("no file fits the ending “" + ending + "”. Write it like “jpg”");
     }
 }

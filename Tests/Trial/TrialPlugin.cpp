@@ -146,6 +146,7 @@ void nameMissingFunctions(PluginEnvironment& environment)
 /// Throws what keeps the script from loading, which the application only writes into its logs.
 void checkScript(const Plugin& plugin)
 {
+    const PluginMessages messages(plugin.id);
     inBackground([&] {
         const auto metadata = PluginMetadata::loadFromDirectory(plugin.installPath);
         const auto queue = LuaEngine::makeQueue("net.brenlow.Tevolta.trial");
