@@ -670,6 +670,20 @@ private Q_SLOTS:
         QCOMPARE(m_sandbox.result("local t = e.tree('Mousepad', { maxDepth = 0, maxChildren = 1 })"
                                   "return { t.role, #t.children, #t.children[1].children }"),
             "[\"AXWindow\",1,0]");
+        // A question has another name there than in its title bar.
+        m_sandbox.run(R"lua(
+            app.window.close("Mousepad")
+            function answers()
+                for _, window in ipairs(app.window.list { app = "Mousepad" }) do
+                    if not window.title:find("Mousepad") then
+                        return e.find(window, { role = "AXButton" })
+                    end
+                end
+                return {}
+            end
+        )lua");
+        QTRY_COMPARE(m_sandbox.result("return #answers()"), "3");
+        QCOMPARE(m_sandbox.result("return e.click(answers()[1])"), "true");
         // And what is in the dialog that a click opens.
         m_sandbox.run("e.click(e.find('Mousepad', { role = 'AXMenuItem', title = '另存为' })[1])");
         QTRY_COMPARE(m_sandbox.result("local fields = e.find('另存为', { role = 'AXTextField' })"

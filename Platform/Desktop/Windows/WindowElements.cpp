@@ -221,11 +221,15 @@ Facts BusElements::ofWindow(const WindowControl::Window& window, const WindowCon
 std::optional<Facts> BusElements::find(
     const WindowControl::Window& window, const WindowControl::Facts& facts)
 {
+    // Between a window's corner and that of its contents or shadow.
+    constexpr int longestBorder = 100;
     std::optional<Facts> nearest;
     int shortest = 0;
     for (const auto& application : applications(window.process)) {
         for (const auto& candidate : factsOf(childrenOf({ .element = application }))) {
-            if (candidate.title != facts.title)
+            // GTK calls a question "Question", whatever its window's title.
+            const bool isNamed = candidate.title == facts.title;
+            if (!isNamed && candidate.roleNumber != ATSPI_ROLE_ALERT)
                 continue;
             constexpr quint32 onScreen = ATSPI_COORD_TYPE_SCREEN;
             auto call
@@ -234,7 +238,7 @@ std::optional<Facts> BusElements::find(
             const auto distance = place
                 ? (positionIn(*place) - facts.bounds.topLeft()).manhattanLength()
                 : std::numeric_limits<int>::max();
-            if (!nearest || distance < shortest) {
+            if ((isNamed || distance < longestBorder) && (!nearest || distance < shortest)) {
                 nearest = candidate;
                 shortest = distance;
             }
