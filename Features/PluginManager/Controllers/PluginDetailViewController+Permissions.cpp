@@ -110,8 +110,13 @@ void PluginDetailViewController::showConsents(const QList<PluginPermissionDef>& 
 {
     qDeleteAll(m_consentBoxes);
     m_consentBoxes.clear();
+    // Single functions ask for some that no manifest has to list.
+    auto possible = permissions;
+    std::ranges::copy_if(PluginPermissionRegistry::all(), std::back_inserter(possible),
+        [](const auto& permission) { return permission.modulePath.isEmpty(); });
     QWidget* last = nullptr;
-    for (const auto& permission : permissions) {
+    for (qsizetype index = 0; index < possible.size(); ++index) {
+        const auto& permission = possible[index];
         if (permission.level < PluginPermissionLevel::Sensitive
             || m_consentBoxes.contains(permission.name))
             continue;
@@ -121,6 +126,8 @@ void PluginDetailViewController::showConsents(const QList<PluginPermissionDef>& 
         connect(box, &QCheckBox::clicked, this,
             [this, name = permission.name](bool isOn) { setConsent(name, isOn); });
         addAtOnce(*m_consents, box);
+        // refreshConsentStates() shows the others once the user has answered.
+        box->setVisible(index < permissions.size());
         m_consentBoxes.insert(permission.name, box);
         last = box;
     }
@@ -130,7 +137,7 @@ void PluginDetailViewController::showConsents(const QList<PluginPermissionDef>& 
         QWidget::setTabOrder(last, next);
         last = next;
     }
-    m_consentSection->setVisible(!m_consentBoxes.isEmpty());
+    refreshConsentStates();
 }
 
 void PluginDetailViewController::setConsent(const QString& permission, bool isAllowed)
@@ -145,6 +152,11 @@ void PluginDetailViewController::setConsent(const QString& permission, bool isAl
 
 void PluginDetailViewController::refreshConsentStates()
 {
-    for (auto box = m_consentBoxes.begin(); box != m_consentBoxes.end(); ++box)
+    for (auto box = m_consentBoxes.begin(); box != m_consentBoxes.end(); ++box) {
         (*box)->setChecked(isAllowed(m_pluginId, box.key()));
+        if (PluginConsentManager::shared().consent(m_pluginId, box.key()))
+            (*box)->show();
+    }
+    m_consentSection->setVisible(std::ranges::any_of(
+        m_consentBoxes, [](const QCheckBox* box) { return !box->isHidden(); }));
 }

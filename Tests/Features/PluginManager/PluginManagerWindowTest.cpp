@@ -1020,6 +1020,12 @@ private Q_SLOTS:
         window.controller.detail().viewModel().displayItem.setValue(
             std::make_shared<PluginDisplayItem>(installed.plugin, PluginDisplayItem::Templates()));
         QVERIFY(!window.consent("file"));
+        // No manifest lists it, but a function may have asked for it.
+        QVERIFY(window.consent("login_item")->isHidden());
+        consents.setConsent(id, "login_item", true);
+        Q_EMIT qApp->focusWindowChanged(nullptr);
+        QVERIFY(!window.consent("login_item")->isHidden());
+        QVERIFY(window.consent("login_item")->isChecked());
         QVERIFY(
             window.consent("applescript")->isChecked() && !window.consent("shell")->isChecked());
         window.consent("shell")->click();
