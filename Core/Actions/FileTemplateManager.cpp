@@ -106,7 +106,8 @@ QString FileTemplateManager::addTemplate(
     const auto folder = AppPaths::templatesDirectory() + '/';
     QStringList taken;
     for (const auto& path : getAllTemplates()) {
-        const auto other = QFileInfo(path).fileName();
+        // Users may have put it there under its own name.
+        const auto other = portableName(QFileInfo(path).fileName());
         if (other == name && isSameFile(source, path))
             return path;
         // Items name their template by that alone, so it would become another for them.

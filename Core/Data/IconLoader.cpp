@@ -18,6 +18,7 @@
 #include "Platform/Images/Pictures.h"
 #include "Platform/Images/Symbols.h"
 
+#include <algorithm>
 #include <QBuffer>
 #include <QDir>
 #include <QFileInfo>
@@ -124,7 +125,8 @@ QString store(const QImage& image, const QString& source)
         } else {
             // A picture of this name may belong to another item.
             const auto folder = AppPaths::iconsDirectory();
-            const auto taken = QDir(folder).entryList(QDir::Files);
+            auto taken = QDir(folder).entryList(QDir::Files);
+            std::ranges::transform(taken, taken.begin(), portableName);
             const auto path = uniqueDestinationPath(folder + '/' + name, [&](const QString& other) {
                 return taken.contains(QFileInfo(other).fileName(), Qt::CaseInsensitive);
             });

@@ -142,6 +142,10 @@ private Q_SLOTS:
         QCOMPARE(nameOf("aux.txt", "aux"), "ａux.txt");
         QCOMPARE(nameOf("Sermon.txt", "long"), "Sermon.txt");
         QCOMPARE(nameOf("sermon.txt", "short"), "sermon 2.txt");
+        // One that was put there under its own name.
+        Files::createFile(AppPaths::templatesDirectory() + "/Who?.txt", "old");
+        QCOMPARE(nameOf("Who?.txt", "old"), "Who?.txt");
+        QCOMPARE(nameOf("Who?.txt", "new"), "Who？ 2.txt");
     }
 
     void onlyFilesBecomeTemplates()

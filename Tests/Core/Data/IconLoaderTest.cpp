@@ -134,6 +134,10 @@ private Q_SLOTS:
         QCOMPARE(IconLoader::importIcon(m_container.path("my icon.png")), "icons/my icon 3.png");
         paint(m_container.path("Why?.png"), Qt::darkYellow);
         QCOMPARE(IconLoader::importIcon(m_container.path("Why?.png")), "icons/Why？.png");
+        // Earlier versions have kept the names.
+        paint(AppPaths::iconsDirectory() + "/Who?.png", Qt::black);
+        paint(m_container.path("Who?.png"), Qt::darkGreen);
+        QCOMPARE(IconLoader::importIcon(m_container.path("Who?.png")), "icons/Who？ 2.png");
 
         const auto document = m_container.path("page.pdf");
         {
