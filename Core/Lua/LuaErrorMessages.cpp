@@ -66,7 +66,9 @@ QString luaPopErrorMessage(lua_State* state)
     QByteArray whole;
     if (!message.isValidUtf8())
         message = whole = withoutCutCharacters(message.toByteArray());
-    if (message.isNull() || !message.isValidUtf8())
+    // What a command has written into its errors ends with a line break, or is empty.
+    message = message.trimmed();
+    if (message.isEmpty() || !message.isValidUtf8())
         message = "Unknown error";
     if (message.size() > longestMessage) {
         auto end = longestMessage;

@@ -86,6 +86,10 @@ private Q_SLOTS:
             << "[string \"--" + QString("é").repeated(21) + "...\"]:2: x";
         QTest::newRow("table error") << "error({})"
                                      << "Unknown error";
+        QTest::newRow("errors of a command") << "error('wc: no file\\n', 0)"
+                                             << "wc: no file";
+        QTest::newRow("a command without errors") << "error('', 0)"
+                                                  << "Unknown error";
         QTest::newRow("long error is cut at a character")
             << "error('a' .. ('é'):rep(1000), 0)" << 'a' + QString("é").repeated(511);
 
