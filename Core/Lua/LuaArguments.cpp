@@ -167,6 +167,16 @@ const Value& LuaArguments::valueUnlessFailed(qsizetype index) const
     return value(index);
 }
 
+std::optional<QString> LuaArguments::handedOnFailure() const
+{
+    if (count() < 2)
+        return std::nullopt;
+    const auto& answer = m_values[count() - 2];
+    const auto& failure = m_values.last();
+    const bool hasFailed = (answer.isNull() || answer.boolean() == false) && failure["code"].text();
+    return hasFailed ? failure["message"].text() : std::nullopt;
+}
+
 LuaOptions::LuaOptions(const Value& table, std::shared_ptr<const LuaCall> call)
     : LuaValueReader(std::move(call))
     , m_isPresent(hasTextKeysOnly(table))

@@ -136,6 +136,9 @@ public:
     /// For a function to which nil means something, too. `set(key, read())` passes nil and a
     /// failure when `read` fails: then it is thrown.
     const Value& valueUnlessFailed(qsizetype index) const;
+    /// Why the function before has failed: `app.json.parse(app.file.read(path))` passes nil, and
+    /// the failure of `read` behind it.
+    std::optional<QString> handedOnFailure() const;
     const Value::List& values() const { return m_values; }
     /// Why a value among them, or inside them, is missing that Lua has passed; null when all is
     /// there. No function works on the rest.

@@ -152,7 +152,7 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
         // Code that asks until it gets an answer would open window after window.
         if (module && m_dialogs->areUnwanted() && asksPeople(*module))
             return cutShort();
-        const auto result = LuaResult::of([&] {
+        auto result = LuaResult::of([&] {
             QString refusal = arguments.loss();
             if (!function.takesFunctions && arguments.haveFunctions())
                 refusal = "Functions can't be stored or sent";
@@ -170,6 +170,9 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
         if (m_engine->endsWithThisCall())
             return cutShort();
         if (result.isFailure()) {
+            // What people need to know, not that a text is missing.
+            if (const auto reason = arguments.handedOnFailure())
+                result = LuaResult::failure(*reason);
             Log::debug("[", pluginId(), "] ", name, ": ",
                 withoutPrivateParts(
                     result.results().value(1)["message"].text().value_or(QString())));

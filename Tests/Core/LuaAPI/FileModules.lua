@@ -107,6 +107,12 @@ end
 return result
 --> {}
 
+---- the reason is that of the function before
+local none = folder .. "none"
+return { select(2, app.json.parse(app.file.read(none))).message, select(2, app.file.read(app.file.temp { dir = none })).message,
+    select(2, app.file.write(none, app.csv.generate {})).message, select(2, app.json.parse(nil, { code = 1 })).message }
+--> ["「none」不存在。","「none」不存在。","Missing rows argument (expected array of arrays)","Missing JSON string argument"]
+
 ---- a folder into itself
 local f, from, to = app.file, folder .. "a", folder .. "a/b/c"
 f.mkdir(folder .. "a/b")
