@@ -7,7 +7,7 @@
 ---local size, failure = app.image.size(folder .. "/missing.jpg")
 ---if failure then app.log.error(failure.message) end
 ---```
----`assert(app.image.size(photo))` ends the function that runs and shows the message to the person. `pcall` gets the `Failure`, not a text.
+---`assert(app.image.size(photo))` ends the function that runs and shows the message to the person. `pcall` gets the `Failure`, not a text. A failure that is handed on stays the reason: `app.json.parse(app.file.read(path))` fails with that of `read`.
 ---
 ---Every function fails when it gets a text that isn't UTF-8 or holds a null character, also inside a table, or a table that is inside itself. One with more than 200 tables inside each other is an error.
 ---
