@@ -91,7 +91,7 @@ function app.system.isLoginItem() end
 ---@return Failure? failure
 function app.system.setLoginItem(enable) end
 
----@return string locale for dates and numbers, such as `"de_DE"`
+---@return string locale the language and country of the desktop, such as `"de_DE"`; not formats that the person has chosen apart from them
 function app.system.locale() end
 
 ---@return string language that the person prefers, such as `"en"`, `"de"` or `"zh-Hans"`, also where the program speaks another. `app.i18n` picks the plugin's texts

@@ -88,10 +88,15 @@ int runFile(int argumentCount, char** arguments)
 
         PluginSandbox sandbox(description);
         const PluginMessages messages(sandbox.api().pluginId());
-        auto result = sandbox.run(source);
-        if (sandbox.run("return type(finish) == 'function'").boolean() == true) {
-            sandbox.waitForCoroutines();
-            result = sandbox.run("return (finish())");
+        Value result;
+        try {
+            result = sandbox.run(source);
+            if (sandbox.run("return type(finish) == 'function'").boolean() == true) {
+                sandbox.waitForCoroutines();
+                result = sandbox.run("return (finish())");
+            }
+        } catch (const LuaError& error) {
+            throw sandbox.api().explained(error);
         }
         puts(qPrintable(readableJson(result)));
         fflush(stdout);
