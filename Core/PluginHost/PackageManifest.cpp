@@ -59,7 +59,7 @@ std::optional<PackageManifest> readFolder(const QString& folder)
 std::optional<PackageManifest> readArchive(const QString& archive)
 {
     const TemporaryItem unpacked(AppPaths::tmpDirectory() + "/tvl_perm_check_" + uniqueId());
-    unpackManifest(archive, unpacked.path);
+    unpacked.make([&](const QString& folder) { unpackManifest(archive, folder); });
     if (!Files::exists(unpacked.path))
         return std::nullopt;
     if (Files::exists(unpacked.path + "/plugin.json"))
@@ -78,6 +78,11 @@ std::optional<PackageManifest> PackageManifest::read(const QString& package)
     try {
         return PluginPackage::isArchive(package) && !Files::isFolder(package) ? readArchive(package)
                                                                               : readFolder(package);
+    } catch (const FileError& error) {
+        // On a full disk it would pass for no plugin.
+        if (error.code() == FileError::WriteOutOfSpace)
+            throw;
+        return std::nullopt;
     } catch (const AppError&) {
         return std::nullopt;
     }

@@ -20,6 +20,7 @@
 #include "Tests/Support/Background.h"
 #include "Tests/Support/InstalledPlugin.h"
 #include "Tests/Support/ManualClock.h"
+#include "Tests/Support/MemoryDisk.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSource.h"
 #include "Tests/Support/ScriptedAlerts.h"
@@ -831,6 +832,17 @@ private Q_SLOTS:
         }
         QVERIFY(!PackageManifest::read(source.path("nothing.zip")));
         QTRY_VERIFY(hasLeftNothing());
+
+        const MemoryDisk disk("nr_inodes=1");
+        if (!disk.isMounted())
+            QSKIP("needs the right to mount");
+        const auto package = source.packed();
+        const auto place = m_container.path("tmp");
+        Files::move(place, place + " before");
+        Files::makeLink(place, disk.path());
+        QVERIFY_THROWS_EXCEPTION(FileError, PackageManifest::read(package));
+        Files::remove(place);
+        Files::move(place + " before", place);
     }
 
     void settings_data()
