@@ -172,19 +172,19 @@ LuaResult lastInsertId(LuaPluginAPI& api, const LuaArguments& arguments)
     return database ? database->lastInsertId() : 0;
 }
 
-/// The rows of a question about the database's own tables; nothing when it can't be asked.
-std::optional<Value::List> rowsOf(const LuaPluginAPI& api, const LuaArguments& arguments,
+/// The rows of a question about the database's own tables.
+Outcome<Value::List> rowsOf(const LuaPluginAPI& api, const LuaArguments& arguments,
     const QString& sql, const Value::List& values = {})
 {
-    const auto database = databaseOf(api, arguments);
-    if (!database)
-        return std::nullopt;
-    try {
+    const auto rows = Outcome<Value::List>::of([&] {
+        const auto database = databaseOf(api, arguments);
+        if (!database)
+            throw AppError("Database", 1, "The database is closed");
         return database->query(sql, values);
-    } catch (const AppError& error) {
-        Log::error("[LuaPluginAPI] ", error);
-        return std::nullopt;
-    }
+    });
+    if (!rows)
+        Log::error("[LuaPluginAPI] ", rows.errorText());
+    return rows;
 }
 
 LuaResult tableExists(LuaPluginAPI& api, const LuaArguments& arguments)
@@ -194,8 +194,8 @@ LuaResult tableExists(LuaPluginAPI& api, const LuaArguments& arguments)
         return LuaResult::failure("Invalid arguments");
     const auto rows = rowsOf(
         api, arguments, "SELECT name FROM sqlite_master WHERE type='table' AND name=?", { *name });
-    return rows ? LuaResult(!rows->isEmpty())
-                : LuaResult::failure("Failed to query table existence",
+    return rows ? LuaResult(!rows.value().isEmpty())
+                : LuaResult::failure("Failed to query table existence: " + rows.errorText(),
                     LuaErrorCode::OperationFailed, /*failureValue*/ Value());
 }
 
@@ -207,9 +207,9 @@ LuaResult tables(LuaPluginAPI& api, const LuaArguments& arguments)
         "SELECT name FROM sqlite_master WHERE type='table' AND name NOT LIKE 'sqlite_%' "
         "ORDER BY name");
     if (!rows)
-        return LuaResult::failure("Failed to query tables");
+        return LuaResult::failure("Failed to query tables: " + rows.errorText());
     Value::List names;
-    for (const auto& row : *rows)
+    for (const auto& row : rows.value())
         names.append(row["name"]);
     return names;
 }
@@ -222,9 +222,9 @@ LuaResult columns(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto rows
         = rowsOf(api, arguments, "PRAGMA table_info('" + name->replace("'", "''") + "')");
     if (!rows)
-        return LuaResult::failure("Failed to query columns");
+        return LuaResult::failure("Failed to query columns: " + rows.errorText());
     Value::List descriptions;
-    for (const auto& row : *rows) {
+    for (const auto& row : rows.value()) {
         descriptions.append(Value::dictionary({ { "name", row["name"] }, { "type", row["type"] },
             { "notnull", row["notnull"].integer() == 1 }, { "defaultValue", row["dflt_value"] },
             { "primaryKey", row["pk"].integer() == 1 } }));

@@ -100,6 +100,14 @@ return { db:query("SELECT * FROM t ORDER BY id"), db:lastInsertId(), db:tableExi
     db:columns("t")[2], db:columns("it's"), db:query("SELECT 1 AS x, NULL AS y, 'a' AS x") }
 --> [[{"id":1,"name":"中","v":2.5},{"id":2,"name":"x","v":1}],2,true,false,["t"],{"defaultValue":"'x'","name":"name","notnull":true,"primaryKey":false,"type":"TEXT"},{},[{"x":"a"}]]
 
+---- why there are no tables
+app.file.write(folder .. "notes", "text")
+local db = app.database.open(folder .. "notes")
+local _, damaged = db:tables()
+db:close()
+return { damaged.message, select(2, db:tableExists("t")).message, select(2, db:columns("t")).message }
+--> ["Failed to query tables: file is not a database","Failed to query table existence: The database is closed","Failed to query columns: The database is closed"]
+
 ---- values around an empty place
 local db = app.database.open(":memory:")
 return db:query("SELECT ? AS a, ? AS b, ? AS c", { 1, nil, 3 })
