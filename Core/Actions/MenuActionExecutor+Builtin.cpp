@@ -29,11 +29,13 @@
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Input/ClipboardOwner.h"
 #include "Platform/Desktop/Input/Pasteboard.h"
+#include "Platform/Desktop/Programs/FileManagers.h"
 #include "Platform/Images/PictureEncoder.h"
 
 #include <algorithm>
 #include <cerrno>
 #include <QCoreApplication>
+#include <QFileInfo>
 #include <QLocale>
 #include <sysexits.h>
 #include <unistd.h>
@@ -78,6 +80,23 @@ QString copyFileNames(const MenuItem&, const MenuContext& context)
     return {};
 }
 
+/// Nautilus pastes none of the files when one has such a name, and says nothing. Within its own
+/// process it doesn't need their addresses.
+void requireReadableNames(const QStringList& paths)
+{
+    const auto unreadable = std::ranges::find_if(
+        paths, [](const QString& path) { return !pathBytes(path).isValidUtf8(); });
+    if (unreadable == paths.end())
+        return;
+    const auto host = FileManagers::hostBehind(FileManagers::ofThisDesktop());
+    if (host && host->program == "nautilus")
+        throw MenuActionError(MenuActionError::OperationFailed,
+            localized(
+                "「%@」的名称不是 UTF-8 编码，文件管理器无法粘贴。请先重命名，或使用文件管理器"
+                "自己的「剪切」。",
+                QFileInfo(*unreadable).fileName()));
+}
+
 QString cutFiles(const MenuItem&, const MenuContext& context)
 {
     requireSelection(context);
@@ -88,6 +107,7 @@ QString cutFiles(const MenuItem&, const MenuContext& context)
             places.refuseMove(path);
     });
     const auto items = outermostItems(context.selectedItems);
+    requireReadableNames(items);
     MainQueue::sync([&] { Pasteboard::shared().setCutFiles(items); });
     return {};
 }

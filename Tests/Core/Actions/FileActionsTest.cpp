@@ -737,6 +737,43 @@ private Q_SLOTS:
                     + QUrl::fromLocalFile(files[1]).toEncoded());
     }
 
+    void namesThatNautilusCantPasteAreNotCut_data()
+    {
+        QTest::addColumn<bool>("isCut");
+        QTest::newRow("thunar") << true;
+        QTest::newRow("nautilus") << false;
+    }
+
+    void namesThatNautilusCantPasteAreNotCut()
+    {
+        QFETCH(bool, isCut);
+        ActionRunner actions;
+        const QByteArray program = QTest::currentDataTag();
+        actions.folder("config/xfce4");
+        actions.file("config/xfce4/helpers.rc", "FileManager=" + program);
+        actions.folder("data/applications");
+        actions.file("data/applications/files.desktop",
+            "[Desktop Entry]\nType=Application\nName=Files\nExec=" + program
+                + "\nMimeType=inode/directory;\nCategories=FileManager;\n");
+        const QMap<const char*, QByteArray> variables { { "XDG_CURRENT_DESKTOP", "XFCE" },
+            { "XDG_CONFIG_HOME", actions.path("config").toUtf8() },
+            { "XDG_DATA_HOME", actions.path("data").toUtf8() } };
+        QMap<const char*, QByteArray> previous;
+        for (const auto& [name, value] : variables.asKeyValueRange()) {
+            previous[name] = qgetenv(name);
+            qputenv(name, value);
+        }
+        const auto restore = qScopeGuard([&] {
+            for (const auto& [name, value] : previous.asKeyValueRange())
+                value.isNull() ? qunsetenv(name) : qputenv(name, value);
+        });
+
+        if (!isCut)
+            actions.alerts.answerNext("好");
+        const auto file = actions.path(pathText("caf\xe9"));
+        QCOMPARE(bool(actions.run(builtin(BuiltinOperation::cutFile), { file })), isCut);
+    }
+
     void imagesArePastedAsFiles()
     {
         ActionRunner actions;
