@@ -549,9 +549,13 @@ private Q_SLOTS:
     /// The next control is a switch, which the Space bar would turn on.
     void patternsAreRemovedOneAfterTheOther()
     {
-        auto& inspector = openWithPatterns({ "png", "jpg", "gif" }, MatchType::extension);
+        auto& inspector = openWithPatterns({ "png", "jpg", "gif", "svg" }, MatchType::extension);
         auto& patterns = control<QListWidget>(inspector, "文件 模式");
+        patterns.setFocus();
+        QVERIFY(patterns.item(0)->isSelected());
         patterns.setCurrentRow(1);
+        QTest::keyClick(m_window->windowHandle(), Qt::Key_Delete);
+        QCOMPARE(patterns.count(), 3);
         control<QPushButton>(inspector, "移除").setFocus();
         for (int count = 2; count >= 0; --count) {
             QTest::keyClick(m_window->windowHandle(), Qt::Key_Space);

@@ -18,6 +18,7 @@
 #include <QListWidget>
 #include <QPushButton>
 #include <QRegularExpression>
+#include <QShortcut>
 
 namespace {
 
@@ -40,6 +41,14 @@ public:
         // Then its frame is that of a field.
         viewport()->setAutoFillBackground(false);
         setViewportMargins(3, 3, 3, 3);
+    }
+
+protected:
+    void focusInEvent(QFocusEvent* event) override
+    {
+        QListWidget::focusInEvent(event);
+        // Qt has chosen the first row, but doesn't show which one would be removed.
+        setCurrentRow(currentRow());
     }
 };
 
@@ -168,6 +177,9 @@ void SelectionRules::addPatternRows()
     m_patternControls << addButton("plus", localized("添加"), [this] { askForPattern(); });
     m_removeButton = addButton("minus", localized("移除"), [this] { removeSelectedPattern(); });
     connect(m_patterns, &QListWidget::currentRowChanged, this, [this] { updateControls(); });
+    // As in the menu beside it.
+    new QShortcut(Qt::Key_Delete, m_patterns, this, &SelectionRules::removeSelectedPattern,
+        Qt::WidgetShortcut);
     m_page.follow(m_fields.patterns, [this](const auto&) { showPatterns(); });
     m_page.addNarrow(row, InspectorPage::captionGap);
 }
