@@ -55,6 +55,16 @@ std::optional<qint64> port(const LuaOptions& table)
     return number;
 }
 
+/// Why the parts don't fit together; empty for what authors hardly do.
+QString mistakeIn(const UrlComponents& components)
+{
+    if (components.scheme.value_or(QString()).contains(':'))
+        return ": The scheme stands without its colon";
+    const auto& path = components.path;
+    const bool lacksSlash = components.host && !path.isEmpty() && !path.startsWith('/');
+    return lacksSlash ? ": Behind a host the path begins with /" : QString();
+}
+
 LuaResult build(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto table = arguments.options(0);
@@ -72,7 +82,8 @@ LuaResult build(LuaPluginAPI&, const LuaArguments& arguments)
         .fragment = table.text("fragment"),
     };
     const auto url = components.text();
-    return url ? LuaResult(*url) : LuaResult::failure("Cannot build URL from components");
+    return url ? LuaResult(*url)
+               : LuaResult::failure("Cannot build URL from components" + mistakeIn(components));
 }
 
 LuaResult encodeQuery(LuaPluginAPI&, const LuaArguments& arguments)
