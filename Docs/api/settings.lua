@@ -3,6 +3,8 @@
 ---Values that stay, also through updates, until the plugin is removed. What people set in the plugin's settings window is among them; nothing tells the plugin of a change there. No permission needed.
 ---
 ---They lie in a plain file, which backups copy, so passwords belong into `app.keychain`. Only the values of `password` and `secure` fields of the settings window stay out of backups, in a plain file of their own.
+---
+---Each `set` writes the whole file anew. **For thousands of values make one table, and set it once.**
 ---@class app.settings
 app.settings = {}
 
