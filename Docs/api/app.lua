@@ -42,6 +42,8 @@ function Plugin:extend() end
 function Plugin:init() end
 
 ---Says what an entry of `menus` in `plugin.json` does.
+---
+---Timers, watchers, tasks and windows call their functions without `self`, so put one around yours: `app.timer.start(5, function() self:check() end)`.
 ---@param menuId string the entry's `id`
 ---@param handler fun(self: Plugin, context: Plugin.Context): any what it returns is for `trial-plugin run` alone
 function Plugin:registerHandler(menuId, handler) end
