@@ -22,7 +22,7 @@ app.statusbar = {}
 ---```
 ---@param options? app.statusbar.Options
 ---@return app.statusbar.Item? item
----@return Failure? failure also beyond 3 items of one plugin, and beside an item whose icon can't be found
+---@return Failure? failure also beyond 3 items of one plugin, and beside an item whose icon can't be found, which shows a piece of a puzzle when it has no title
 function app.statusbar.create(options) end
 
 ---@return true isDone

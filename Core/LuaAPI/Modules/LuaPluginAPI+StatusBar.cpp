@@ -136,7 +136,11 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto title = options.shownText("title");
     const auto tooltip = options.shownText("tooltip");
     const auto icon = options.text("icon");
-    const auto drawing = readIcon(icon);
+    auto drawing = readIcon(icon);
+    const bool isFound = !icon || isDrawn(drawing);
+    // Without a title either, nobody could see the item.
+    if (!isFound && !title)
+        drawing = { .symbol = "puzzlepiece.extension" };
     const auto pluginId = api.pluginId();
     const auto id = PanelItems::shared().create(title, drawing, tooltip, pluginId);
     const HandleAddress address { api.number(), id, api.queue() };
@@ -145,7 +149,7 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
             [address, pluginId, plugin = api.weak_from_this()](const Notification& notification) {
                 clicked(address, pluginId, plugin, notification.info);
             }));
-    if (icon && !isDrawn(drawing))
+    if (!isFound)
         return LuaResult::failure(
             "Failed to load icon: " + *icon, LuaErrorCode::OperationFailed, item);
     return item;

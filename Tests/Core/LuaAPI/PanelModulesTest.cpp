@@ -142,6 +142,10 @@ private Q_SLOTS:
         QTRY_COMPARE(m_desktop.statusIcons.size(), 1);
         QCOMPARE(m_desktop.statusIcons.first()->title, "Mine");
         QVERIFY(m_desktop.statusIcons.first()->icon.isNull());
+        m_sandbox->run("untitled = app.statusbar.create { icon = 'sf:no such symbol' }");
+        QVERIFY(!m_desktop.statusIcons.last()->icon.isNull());
+        m_sandbox->run("untitled:delete()");
+        QTRY_COMPARE(m_desktop.statusIcons.size(), 1);
 
         QCOMPARE(m_sandbox->result("return item:setIcon('sf:star')"), "true");
         QVERIFY(!m_desktop.statusIcons.first()->icon.isNull());
