@@ -55,7 +55,7 @@ function app.window.move(window, x, y) end
 ---@return Failure? failure
 function app.window.resize(window, width, height) end
 
----Moves and resizes at once.
+---Moves and resizes at once. How much of the screen the panels leave free is seen from what `list` answers for a window after `maximize`.
 ---@param window app.window.Designator
 ---@param x number
 ---@param y number
