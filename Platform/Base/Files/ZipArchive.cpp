@@ -6,6 +6,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RegularFile.h"
+#include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Log.h"
 
 #include <algorithm>
@@ -151,6 +152,8 @@ private:
     }
     void write(QByteArrayView piece)
     {
+        if (RunningCopies::areStopped())
+            throw FileError::fromSystem(FileError::Access::Writing, ECANCELED, m_path);
         check(zipWriteInFileInZip(m_zip, piece.data(), uint(piece.size())));
     }
     void close() { check(zipCloseFileInZip(m_zip)); }
@@ -173,6 +176,8 @@ private:
 
 void writeArchive(const QString& archive, const QList<Item>& items, Unreadable unreadable)
 {
+    // Whoever quits meanwhile is asked.
+    const RunningCopies::Entry running;
     const auto old = behindLinks(archive);
     ZipWriter writer(archive);
     for (const auto& item : items) {

@@ -1,11 +1,13 @@
 #include "Platform/Base/Files/Archive.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FolderWalk.h"
+#include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/ZipArchive.h"
 #include "Tests/Support/Failure.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <atomic>
 #include <csignal>
 #include <QFile>
 #include <QProcess>
@@ -13,6 +15,7 @@
 #include <QTest>
 #include <sys/resource.h>
 #include <sys/stat.h>
+#include <thread>
 #include <unistd.h>
 
 class ArchiveTest : public QObject {
@@ -133,6 +136,25 @@ private Q_SLOTS:
         Archive::extract(archive, container.path("target"));
         QCOMPARE(Files::contents(container.path("target/Logs/Plugins/日志.log")),
             QByteArray(300000, 'x'));
+    }
+
+    /// Else it would be missing without a word.
+    void whoQuitsIsAskedAboutAZip()
+    {
+        const TestContainer container;
+        Files::makeFolder(container.path("plugin"));
+        Files::createFile(container.path("plugin/film"), QByteArray(50'000'000, 'x'));
+        std::atomic<bool> hasEnded = false;
+        std::thread packing([&] {
+            ZipArchive::packContents(container.path("a.vkx"), container.path("plugin"));
+            hasEnded = true;
+        });
+        bool wasCounted = false;
+        while (!hasEnded)
+            wasCounted |= RunningCopies::exist();
+        packing.join();
+        QVERIFY(wasCounted);
+        QVERIFY(!RunningCopies::exist());
     }
 
     void zipOfContentsIsExact()
