@@ -1,4 +1,5 @@
 #include "Core/LuaAPI/FileSearchFunctions.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FolderReader.h"
 #include "Platform/Base/Files/NamePattern.h"
@@ -149,7 +150,7 @@ LuaResult globFiles(LuaPluginAPI&, const LuaArguments& arguments)
     return paths;
 }
 
-LuaResult findFiles(LuaPluginAPI&, const LuaArguments& arguments)
+LuaResult findFiles(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto [folder] = arguments.all<QString>("Invalid arguments");
     const auto options = arguments.options(1);
@@ -180,5 +181,7 @@ LuaResult findFiles(LuaPluginAPI&, const LuaArguments& arguments)
         return foundBefore(error, paths);
     }
     Log::debug("[LuaPluginAPI] File find: ", paths.size(), " results in ", folder);
+    if (paths.size() == usualLimit && !options.integer("limit"))
+        api.noteOnce("app.file.find has ended at 1000 paths. The option “limit” allows more");
     return paths;
 }

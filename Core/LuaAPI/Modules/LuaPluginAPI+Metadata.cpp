@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/FileMetadata.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/LuaAPI/MetadataQuery.h"
 #include "Platform/Base/Files/MountTable.h"
 #include "Platform/Base/Files/StandardFolders.h"
@@ -70,7 +71,7 @@ void searchFolder(const QString& folder, const MetadataQuery& query, bool staysO
     });
 }
 
-LuaResult search(LuaPluginAPI&, const LuaArguments& arguments)
+LuaResult search(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto [text] = arguments.all<QString>("Missing query argument");
     std::optional<MetadataQuery> query;
@@ -96,6 +97,8 @@ LuaResult search(LuaPluginAPI&, const LuaArguments& arguments)
                 return LuaResult::failure(error.text(), LuaErrorCode::OperationFailed, results);
         }
     }
+    if (results.size() == usualLimit && !arguments.integer(2))
+        api.noteOnce("app.metadata.search has ended at 100 files. Its argument 3 allows more");
     return results;
 }
 

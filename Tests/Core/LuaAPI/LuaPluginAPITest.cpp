@@ -152,7 +152,7 @@ private Q_SLOTS:
             << QStringList { "app.dialog.choose: A list must have no nil in it",
                    "app.dialog.alert: A list must have no nil in it" };
         QTest::newRow("no table")
-            << "app.file.find('/tmp', '*.jpg')"
+            << "app.file.find(app.context.dataDirectory(), '*.jpg')"
             << QStringList { "app.file.find doesn't use the text that it gets as argument 2" };
         QTest::newRow("a number for a text")
             << "app.file.read(12)"
@@ -170,6 +170,13 @@ private Q_SLOTS:
         QTest::newRow("the selection for a file")
             << "app.image.size({ 'a.jpg' })"
             << QStringList { "app.image.size doesn't use the list that it gets as argument 1" };
+        QTest::newRow("a search that ends early")
+            << "app.file.find('/usr') app.metadata.search('kMDItemFSName == \"*\"', '/usr')"
+               " app.file.find('/usr', { limit = 1000 })"
+            << QStringList {
+                   "app.file.find has ended at 1000 paths. The option “limit” allows more",
+                   "app.metadata.search has ended at 100 files. Its argument 3 allows more"
+               };
         QTest::newRow("colon in place of a dot")
             << "app.string:length('abc') app.timer:start(9, print)"
             << QStringList { "app.string.length needs a dot before it, not a colon",
