@@ -6,7 +6,7 @@ app.watcher = {}
 
 ---@class app.watcher.Event
 ---@field path string
----@field flags ("created"|"removed"|"modified"|"renamed"|"metadata")[] all that has happened to it in half a second. **What is moved or renamed has two events**, one for its old path and one for the new, as far as they lie in the watched folder: `app.path.exists` tells them apart. `"metadata"` are rights, owner and dates
+---@field flags ("created"|"removed"|"modified"|"renamed"|"metadata")[] all that has happened to it in half a second. **What is moved or renamed has two events**, one for its old path and one for the new, as far as they lie in the watched folder: `app.path.exists` tells them apart. **A new file may only be `"renamed"`**: browsers and copies write under another name first. `"metadata"` are rights, owner and dates
 
 ---Calls a function when a file changes, or anything in a folder and those below it. **A file that is still being written has events, too**: read it when its size stays the same. Firefox even begins with an empty one, which the download replaces at its end. **What lies in a moved folder has no events**: look through a folder that has arrived, for example with `app.file.find`. **Of a network disk it hears only what this machine changes:** a timer can look there for what others do.
 ---```lua
