@@ -170,6 +170,8 @@ void BackupContents::copyWithParts(const QString& folder, const QString& copy)
 
 void BackupContents::givePortableNames(const QString& folder, const BackupRecord::Items& items)
 {
+    // Not for each of what may be thousands of names: it looks at all that is in a folder.
+    PluginFolder::makeWritable(folder);
     // Sorted, so from the end a folder follows those in it.
     for (const auto& path : items.keys() | std::views::reverse) {
         const auto present = folder + '/' + path;
@@ -178,7 +180,6 @@ void BackupContents::givePortableNames(const QString& folder, const BackupRecord
         if (portable == present || Files::isTaken(portable))
             continue;
         try {
-            PluginFolder::makeWritable(parent);
             Files::move(present, portable);
         } catch (const FileError& error) {
             // Such a name is longer.
@@ -429,13 +430,13 @@ QString BackupContents::presentPath(const QString& item) const
 
 void BackupContents::giveRecordedNames() const
 {
+    PluginFolder::makeWritable(m_folder);
     // Sorted, so a folder has its name back before those in it.
     for (auto item = m_renamed.cbegin(); item != m_renamed.cend(); ++item) {
         const auto path = m_folder + '/' + item.key();
         const auto present = path.section('/', 0, -2) + '/' + item->section('/', -1);
         if (present == path || !Files::isTaken(present) || Files::isTaken(path))
             continue;
-        PluginFolder::makeWritable(QFileInfo(path).path());
         Files::move(present, path);
     }
 }
