@@ -45,7 +45,7 @@ function app.metadata.get(path, attributes) end
 
 ---Searches a folder and all below it, but for what is hidden.
 ---
----The query compares details by `==`, `!=`, `<`, `<=`, `>` and `>=`, joined by `&&`, `||` and parentheses. In texts `*` stands for anything; behind the closing quotation mark, `c` means that small and capital letters, and `d` that accents don't matter. `$time.today(-7)` is the start of the day a week ago; there are `now` (in seconds), `this_week`, `this_month`, `this_year` and `iso(2026-12-25)`, too.
+---The query compares details by `==`, `!=`, `<`, `<=`, `>` and `>=`, joined by `&&`, `||` and parentheses. **Numbers and dates stand without quotation marks;** with them nothing fits. In texts `*` stands for anything; behind the closing quotation mark, `c` means that small and capital letters, and `d` that accents don't matter. `$time.today(-7)` is the start of the day a week ago; there are `now` (in seconds), `this_week`, `this_month`, `this_year` and `iso(2026-12-25)`, too.
 ---```lua
 ---app.metadata.search('kMDItemFSName == "*.TXT"c && kMDItemFSSize < 1000', folder)[1].name --> "a.txt"
 ---app.metadata.search('kMDItemContentTypeTree == "public.image"', folder) --> {}
