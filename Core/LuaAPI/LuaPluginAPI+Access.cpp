@@ -55,8 +55,13 @@ std::optional<QString> LuaPluginAPI::checkPluginConsent(const QString& permissio
         return std::nullopt;
     if (!m_mayAsk)
         return permission;
+    std::unique_lock lock(m_endingsMutex);
+    // Before it, nobody asks for what only single functions need.
+    const bool isAction = m_runEndings.has_value();
+    lock.unlock();
     if (m_refusedInRun.contains(permission)
-        || PluginConsentManager::shared().isWithdrawn(m_currentPlugin->id, permission)) {
+        || (!isAction
+            && PluginConsentManager::shared().isWithdrawn(m_currentPlugin->id, permission))) {
         rememberRefusal(permission);
         return permission;
     }

@@ -154,7 +154,9 @@ void PluginDetailViewController::refreshConsentStates()
 {
     for (auto box = m_consentBoxes.begin(); box != m_consentBoxes.end(); ++box) {
         (*box)->setChecked(isAllowed(m_pluginId, box.key()));
-        if (PluginConsentManager::shared().consent(m_pluginId, box.key()))
+        auto& consents = PluginConsentManager::shared();
+        if (consents.consent(m_pluginId, box.key())
+            || consents.isWithdrawn(m_pluginId, box.key()))
             (*box)->show();
     }
     m_consentSection->setVisible(std::ranges::any_of(

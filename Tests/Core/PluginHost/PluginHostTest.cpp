@@ -513,6 +513,21 @@ private Q_SLOTS:
         QVERIFY2(error.contains("Dropped"), qPrintable(error));
     }
 
+    void asksAgainForWhatAFunctionNeeds()
+    {
+        // No manifest lists it, so nobody asks before the function does.
+        const InstalledPlugin plugin("test.identity", R"(
+            self:registerHandler("go", function() assert(app.system.diskSerial("/nowhere")) end))",
+            R"(, "permissions": ["system"])");
+        LuaPluginManager host;
+        PluginConsentManager::shared().setConsent("test.identity", "hardware_id", true);
+        PluginConsentManager::shared().revoke("test.identity", "hardware_id");
+        m_alerts.answerNext("允许");
+        QVERIFY(!failure(host, "test.identity").contains("硬件标识"));
+        QCOMPARE(PluginConsentManager::shared().consent("test.identity", "hardware_id"),
+            std::optional(true));
+    }
+
     void aSecondClickShowsTheOpenList()
     {
         const InstalledPlugin plugin("test.list", R"(
