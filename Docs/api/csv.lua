@@ -59,6 +59,12 @@ function app.csv.generate(rows, options) end
 ---```lua
 ---app.csv.generateFile(folder .. "/sizes.csv", { { "a.jpg", 12 } }, { delimiter = ";" }) --> true
 ---```
+---It ends without a line break, so rows that are added later begin with one:
+---```lua
+---app.csv.generateFile(folder .. "/visits.csv", { { "day", "visits" } })
+---app.file.append(folder .. "/visits.csv", "\n" .. app.csv.generate { { "Monday", 12 } }) --> true
+---app.csv.parseFile(folder .. "/visits.csv") --> { { "day", "visits" }, { "Monday", "12" } }
+---```
 ---Excel shows letters such as `ü` and `中` rightly only behind a mark, which `parse` passes over:
 ---```lua
 ---local rows = { { "Größe", 12 } }
