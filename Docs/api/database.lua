@@ -50,7 +50,7 @@ function Database:execute(sql, params) end
 ---`LIKE` finds `Tom` for `tom`, but not `Özil` for `özil`, and `upper` and `lower` leave such letters alone. To search by these, store `app.string.lower(name)` in a column of its own.
 ---@param sql string
 ---@param params? table as for `execute`
----@return table<string, string|number>[]? rows by the names of the columns. **Of two with one name only the last counts:** `SELECT photos.name, people.name AS person` keeps both. NULL is `nil`, a BLOB is in Base64, `false` comes back as 0. **In Lua 0 counts as true**, so ask `row.done == 1`
+---@return table<string, string|number>[]? rows by the names of the columns. `pairs` has these in no certain order, `columns` in that of the table. **Of two with one name only the last counts:** `SELECT photos.name, people.name AS person` keeps both. NULL is `nil`, a BLOB is in Base64, `false` comes back as 0. **In Lua 0 counts as true**, so ask `row.done == 1`
 ---@return Failure? failure
 function Database:query(sql, params) end
 
