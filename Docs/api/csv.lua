@@ -8,7 +8,7 @@ app.csv = {}
 
 ---@class app.csv.ParseOptions
 ---@field delimiter? string one character between the cells, such as `";"` or `"\t"`; `","` unless given. Where people write 12,50, Excel puts `";"`
----@field header? boolean `true` answers the other rows as tables by the names in the first; `false` unless given. Of two columns with one name the last counts, and cells beyond the names are left out. **Those that a row lacks are `nil`**: of an empty line all but the first
+---@field header? boolean `true` answers the other rows as tables by the names in the first; `false` unless given. Of two columns with one name the last counts, and cells beyond the names are left out. **Those that a row lacks are `nil`**: of an empty line all but the first. `generate` doesn't take such rows: who wants to write the table again leaves `header` out
 
 ---The cells of a text, all of them as texts. An empty line is a row with one empty cell.
 ---```lua
