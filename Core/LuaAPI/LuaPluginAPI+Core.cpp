@@ -70,9 +70,15 @@ QString loggedId(const LuaPluginAPI& api)
 
 template <auto write> LuaResult log(LuaPluginAPI& api, const LuaArguments& arguments)
 {
+    if (arguments.count() == 0)
+        return LuaResult::nothing();
     // Authors also look at numbers and tables.
-    if (arguments.count() > 0)
-        (PluginLogger::shared().*write)(loggedId(api), textFormInWords(arguments.value(0)));
+    const auto& message = arguments.value(0);
+    auto text = textFormInWords(message);
+    // JSON writes the paths in them as "\/home\/lina".
+    if (!message.text())
+        text.replace("\\/", "/");
+    (PluginLogger::shared().*write)(loggedId(api), text);
     return LuaResult::nothing();
 }
 

@@ -58,6 +58,10 @@ private Q_SLOTS:
                     .text()
                     .value()
                     .endsWith("  [WARNING] ended with 3\n"));
+        QVERIFY(sandbox.run("app.log.info { '/a/b' } return app.log.read(2)")
+                    .text()
+                    .value()
+                    .endsWith("  [INFO] [\"/a/b\"]\n"));
         QCOMPARE(sandbox.run("return app.i18n.t('sum', { 0.1 + 0.2 })"), Value("共 0.3"));
         QVERIFY(Files::exists(container.path("Logs/Plugins/org.example.notes.log")));
     }
