@@ -12,6 +12,13 @@ bool isHandleKey(const Value& key) { return key.text().value_or(QString()).start
 
 }
 
+const LuaCall::Function* LuaCall::functionOf(const Value& marker) const
+{
+    const auto function = std::ranges::find_if(
+        functions, [&](const Function& each) { return each.marker.isSameObject(marker); });
+    return function == functions.end() ? nullptr : &*function;
+}
+
 LuaCall::Reads& LuaCall::readsOf(const Value& table) const
 {
     const auto place = m_places.constFind(table.identity());
@@ -87,6 +94,9 @@ std::optional<QMap<QString, QString>> LuaValueReader<Key>::textTable(const Key& 
 
 template <class Key> LuaOptions LuaValueReader<Key>::options(const Key& key) const
 {
+    // A callback in their place would be a table without any of them.
+    if (m_call && m_call->functionOf(given(key)))
+        return {};
     return used(key, LuaOptions(given(key), m_call));
 }
 
@@ -108,15 +118,8 @@ std::optional<std::vector<LuaOptions>> LuaValueReader<Key>::optionsList(const Ke
 
 template <class Key> std::optional<LuaFunction> LuaValueReader<Key>::function(const Key& key) const
 {
-    if (!m_call)
-        return std::nullopt;
-    // A table with the same contents is no function: only the very marker of this call is one.
-    const auto& marker = given(key);
-    for (const auto& entry : m_call->functions) {
-        if (entry.marker.isSameObject(marker))
-            return used(key, std::optional(entry.function));
-    }
-    return std::nullopt;
+    const auto* found = m_call ? m_call->functionOf(given(key)) : nullptr;
+    return found ? used(key, std::optional(found->function)) : std::nullopt;
 }
 
 template class LuaValueReader<qsizetype>;

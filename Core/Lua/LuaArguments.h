@@ -23,6 +23,8 @@ public:
     };
     /// Those that the handler doesn't take are released after the call.
     std::vector<Function> functions;
+    /// A table with the same contents is no function: only the very marker of this call is one.
+    const Function* functionOf(const Value& marker) const;
 
     // Which options have been of use. From any thread.
 

@@ -88,6 +88,8 @@ QString unused(const Value& argument)
         return "the text that";
     if (argument.list())
         return "the list that";
+    if (!argument["__lua_function_ref"].isNull())
+        return "the function that";
     return argument.number() ? "the number that" : "what";
 }
 

@@ -6,7 +6,7 @@
 ---
 ---Servers at home often have a certificate that nobody vouches for, and are refused. The machine trusts one that lies as `.crt` file in `/usr/local/share/ca-certificates`, after `sudo update-ca-certificates`.
 ---
----The plugin waits for the answer, and nothing else of it runs meanwhile. In a function that `app.thread.create` runs, others have their turn. **There a failure may be only its text**, so take `failure.message or failure`; and the time limits, except that of `upload`, are for silence: a server that goes on sending may take longer.
+---There are no callbacks: the plugin waits for the answer, and nothing else of it runs meanwhile. In a function that `app.thread.create` runs, others have their turn. **There a failure may be only its text**, so take `failure.message or failure`; and the time limits, except that of `upload`, are for silence: a server that goes on sending may take longer.
 ---@class app.http
 app.http = {}
 

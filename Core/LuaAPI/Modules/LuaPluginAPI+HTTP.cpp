@@ -86,10 +86,10 @@ const LuaAPIModule& httpModule()
         .path = "app.http",
         .permission = "http",
         .functions = {
-            { .name = "get", .handler = get },
+            { .name = "get", .handler = get, .takesFunctions = false },
             { .name = "post", .handler = post, .takesFunctions = false },
             { .name = "request", .handler = request, .takesFunctions = false },
-            { .name = "download", .handler = download, .failureValue = false },
+            { .name = "download", .handler = download, .failureValue = false, .takesFunctions = false },
             { .name = "upload", .handler = upload, .takesFunctions = false },
         },
     };

@@ -177,6 +177,12 @@ private Q_SLOTS:
                    "app.file.find has ended at 1000 paths. The option “limit” allows more",
                    "app.metadata.search has ended at 100 files. Its argument 3 allows more"
                };
+        QTest::newRow("a callback that nobody calls")
+            << "app.shell.execute('true', function() end) app.http.get('http://a.b', print)"
+            << QStringList {
+                   "app.shell.execute doesn't use the function that it gets as argument 2",
+                   "app.http.get: Functions can't be stored or sent"
+               };
         QTest::newRow("colon in place of a dot")
             << "app.string:length('abc') app.timer:start(9, print)"
             << QStringList { "app.string.length needs a dot before it, not a colon",
