@@ -416,10 +416,8 @@ void BackupContents::removeChanged() const
     removeForeignItems();
     for (const auto& name : changedFiles()) {
         const auto path = presentPath(name);
-        if (!Files::isTaken(path))
-            continue;
-        PluginFolder::makeWritable(QFileInfo(path).path());
-        PluginFolder::remove(path);
+        if (Files::isTaken(path))
+            PluginFolder::remove(path);
     }
 }
 
@@ -430,7 +428,6 @@ QString BackupContents::presentPath(const QString& item) const
 
 void BackupContents::giveRecordedNames() const
 {
-    PluginFolder::makeWritable(m_folder);
     // Sorted, so a folder has its name back before those in it.
     for (auto item = m_renamed.cbegin(); item != m_renamed.cend(); ++item) {
         const auto path = m_folder + '/' + item.key();
@@ -443,6 +440,8 @@ void BackupContents::giveRecordedNames() const
 
 void BackupContents::removeForeignItems() const
 {
+    // At once, also for the next steps: there may be thousands of items in a folder.
+    PluginFolder::makeWritable(m_folder);
     const auto& items = present();
     for (auto item = items.cbegin(); item != items.cend(); ++item) {
         const auto path = presentPath(item.key());
@@ -453,7 +452,6 @@ void BackupContents::removeForeignItems() const
         // It may have gone with its folder.
         if (!isForeign || !Files::isTaken(path))
             continue;
-        PluginFolder::makeWritable(QFileInfo(path).path());
         PluginFolder::remove(path);
         Log::info("[CloudStorage] Not part of the backup: ", item.key());
     }
