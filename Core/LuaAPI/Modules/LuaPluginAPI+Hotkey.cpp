@@ -2,6 +2,7 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PluginWork.h"
+#include "Core/Plugins/PluginConsentQuestion.h"
 #include "Core/UI/GlobalHotkeys.h"
 #include "Platform/Base/Values/KeyNames.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
@@ -74,7 +75,7 @@ Disposable observePresses(const HandleAddress& address, LuaPluginAPI& api)
         if (press["hotkeyId"].text() != address.id || press["pluginId"].text() != pluginId)
             return;
         // Else its work would begin after the answer, when nobody expects it any more.
-        if (!dialogs->bringToFront())
+        if (!dialogs->bringToFront() && !bringPluginConsentToFront(pluginId))
             fire(address, plugin, press["isRepeated"].boolean().value_or(false));
     };
     return DistributedNotificationCenter::shared().observe(Notifications::hotkeyFired, pressed);

@@ -3,6 +3,7 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PluginWork.h"
 #include "Core/Plugins/Plugin.h"
+#include "Core/Plugins/PluginConsentQuestion.h"
 #include "Core/UI/PanelItems.h"
 #include "Core/UI/ProgressPanel.h"
 #include "Core/UI/StatusBarMenu.h"
@@ -106,7 +107,7 @@ void clicked(const HandleAddress& address, const QString& pluginId,
         || click[StatusBarItemClick::pluginIdKey].text() != pluginId || !menuItemId || !api)
         return;
     // Else its work would begin after the answer, when nobody expects it any more.
-    if (api->dialogs()->bringToFront())
+    if (api->dialogs()->bringToFront() || bringPluginConsentToFront(pluginId))
         return;
     const auto work = std::make_shared<PluginWork>(api->dialogs(), api->currentPlugin());
     const auto failed = [id = address.id, menuItemId, plugin, work](const LuaError& error) {
