@@ -37,8 +37,9 @@ void releaseAfter(const HandleAddress& address, double seconds)
     constexpr auto longest = 1e9;
     if (!(seconds > 0) || seconds > longest)
         return;
-    // The task holds no queue, which would then keep itself alive.
-    address.queue->postAfter(std::chrono::milliseconds(std::llround(seconds * 1000)),
+    // The plugin's own queue may be busy with the very function that has taken it.
+    static auto* endings = new SerialQueue("wakelocks");
+    endings->postAfter(std::chrono::milliseconds(std::llround(seconds * 1000)),
         [plugin = address.plugin, id = address.id] { wakelocks().stop(plugin, id); });
 }
 

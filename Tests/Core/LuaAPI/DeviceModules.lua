@@ -75,7 +75,8 @@ return { loopback.type, loopback.isUp, loopback.family, loopback.mac == nil, n.r
 
 ---- wake locks
 local w = app.wakelock
-local first, short = w.preventSleep(), w.preventSleep { type = "system", duration = 0.05 }
+local first = w.preventSleep()
+w.preventSleep { type = "system", duration = 60 }
 w.preventSleep { type = "display", reason = "film", duration = 1 / 0 }
 local locks = w.list()
 table.sort(locks, function(a, b) return a.type < b.type end)
@@ -84,6 +85,9 @@ for _, lock in ipairs(locks) do
     results[#results + 1] = { lock.type, lock.reason, (lock.createdAt:gsub("%d", "0")) }
 end
 results[5] = { first:release(), (first:release()), w.releaseAll(), #w.list() }
+-- Also while this very function keeps the plugin busy.
+w.preventSleep { duration = 0.01 }
+repeat app.thread.sleep(10) until #w.list() == 0
 return results
 --> ["Invalid type: Display. Must be idle, display, or system",["display","film","0000-00-00T00:00:00Z"],["idle","Plugin requested sleep prevention","0000-00-00T00:00:00Z"],["system","Plugin requested sleep prevention","0000-00-00T00:00:00Z"],[true,false,true,0]]
 
