@@ -73,8 +73,11 @@ void PreferencesDiagnosticsViewController::setupUI()
     addRow(12, 8, { label, m_logLevel });
 
     auto* showLogs = makeButton(localized("打开日志文件夹"));
-    connect(showLogs, &QPushButton::clicked, this,
-        [] { Workspace::shared().open(AppPaths::logsDirectory()); });
+    connect(showLogs, &QPushButton::clicked, this, [this] {
+        const auto folder = AppPaths::logsDirectory();
+        if (!Workspace::shared().open(folder))
+            Alert::tell(view(), localized("无法打开「%@」", "Logs"), folder, Alert::Style::Warning);
+    });
     m_exportLogs = makeButton(localized("导出诊断日志"));
     connect(m_exportLogs, &QPushButton::clicked, this, &Pane::chooseArchive);
     addRow(12, 10, { showLogs, m_exportLogs });

@@ -716,6 +716,11 @@ private Q_SLOTS:
         Q_EMIT levels.activated(1);
         QCOMPARE(Log::levels(), int(Log::Error));
 
+        workspace.startsApplications = false;
+        m_alerts.answerNext("确定");
+        QVERIFY(press(*pane.view(), "打开日志文件夹"));
+        QCOMPARE(m_alerts.lastMessage(), "无法打开「Logs」");
+
         const auto archive = m_container.path("logs.zip");
         panels.chooseNext({ archive });
         QVERIFY(press(*pane.view(), "导出诊断日志"));
