@@ -31,8 +31,8 @@ std::optional<LuaResult> LuaPluginAPI::checkModuleAccess(
     }
     if (!capability || SystemPermissionChecker::isAuthorized(*capability))
         return std::nullopt;
-    if (mayTellOf(*capability))
-        SystemPermissionChecker::ensurePermission(*capability);
+    if (m_currentPlugin && mayTellOf(*capability))
+        SystemPermissionChecker::ensurePermission(*capability, m_currentPlugin->localizedName());
     return LuaResult::failure(SystemPermissionChecker::obstacle(*capability),
         LuaErrorCode::SystemPermissionNotGranted, Value());
 }

@@ -93,7 +93,7 @@ bool SystemPermissionChecker::isAuthorized(SystemCapability capability)
     return status(capability) == Status::Authorized;
 }
 
-bool SystemPermissionChecker::ensurePermission(SystemCapability capability)
+bool SystemPermissionChecker::ensurePermission(SystemCapability capability, const QString& plugin)
 {
     const auto current = status(capability);
     if (current == Status::Authorized)
@@ -104,7 +104,8 @@ bool SystemPermissionChecker::ensurePermission(SystemCapability capability)
     const bool canOpenSettings = hasSettings(capability) && current != Status::Restricted;
     const Alert alert {
         .message = localized("「%@」不可用", displayName(capability)),
-        .detail = obstacle(capability),
+        .detail = localized("「%@」想要使用「%@」。", plugin, displayName(capability)) + "\n\n"
+            + obstacle(capability),
         .style = Alert::Style::Warning,
         .buttons = canOpenSettings ? QStringList { localized("打开系统设置"), localized("取消") }
                                    : QStringList { localized("确定") },

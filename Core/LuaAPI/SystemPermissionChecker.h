@@ -11,8 +11,8 @@ public:
     /// Waits for the first word about Bluetooth, though never on the main thread.
     static SystemPermissionStatus status(SystemCapability capability);
     static bool isAuthorized(SystemCapability capability);
-    /// False after telling the user what is missing; the caller waits meanwhile.
-    static bool ensurePermission(SystemCapability capability);
+    /// False after telling the user what is missing, and to whom; the caller waits meanwhile.
+    static bool ensurePermission(SystemCapability capability, const QString& plugin);
     /// Why a capability that isn't authorized doesn't work.
     static QString obstacle(SystemCapability capability);
     static void openSettings(SystemCapability capability);

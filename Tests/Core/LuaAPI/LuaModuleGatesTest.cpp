@@ -125,6 +125,7 @@ private Q_SLOTS:
                 { "message",
                     SystemPermissionChecker::obstacle(SystemCapability::ScreenRecording) } }));
         QCOMPARE(alerts.lastMessage(), "「屏幕录制」不可用");
+        QVERIFY(alerts.asked().last().detail.startsWith("「Sandbox」想要使用「屏幕录制」。"));
 
         // A timer doesn't say it again, a click does.
         QVERIFY(check(SystemCapability::ScreenRecording));

@@ -61,22 +61,24 @@ private Q_SLOTS:
 
         ScriptedPrivacy privacy;
         ScriptedAlerts alerts;
-        QVERIFY(SystemPermissionChecker::ensurePermission(SystemCapability::Accessibility));
+        QVERIFY(
+            SystemPermissionChecker::ensurePermission(SystemCapability::Accessibility, "Radar"));
         QCOMPARE(alerts.asked().size(), 0);
         // No settings of a desktop can grant it.
         alerts.answerNext("确定");
-        QVERIFY(!SystemPermissionChecker::ensurePermission(SystemCapability::ScreenRecording));
+        QVERIFY(
+            !SystemPermissionChecker::ensurePermission(SystemCapability::ScreenRecording, "Radar"));
         QCOMPARE(alerts.lastMessage(), "「屏幕录制」不可用");
         QVERIFY(!Files::exists(opened));
         alerts.answerNext("打开系统设置");
-        QVERIFY(!SystemPermissionChecker::ensurePermission(SystemCapability::Location));
+        QVERIFY(!SystemPermissionChecker::ensurePermission(SystemCapability::Location, "Radar"));
         QTRY_VERIFY(Files::exists(opened));
         QTRY_COMPARE(Files::contents(opened), "gnome-control-center location\n");
 
         // Nor bring what the computer lacks.
         privacy.place.setValue(LocationAuthorization::Restricted);
         alerts.answerNext("确定");
-        QVERIFY(!SystemPermissionChecker::ensurePermission(SystemCapability::Location));
+        QVERIFY(!SystemPermissionChecker::ensurePermission(SystemCapability::Location, "Radar"));
 
         qputenv("XDG_CURRENT_DESKTOP", "XFCE");
         SystemPermissionChecker::openSettings(SystemCapability::Location);
