@@ -1,11 +1,16 @@
 #include "Platform/Base/Files/StandardFolders.h"
 
+#include "Platform/Base/Files/CloudFolder.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Queues/Background.h"
 
 #include <array>
 #include <pwd.h>
 #include <QDir>
 #include <QStandardPaths>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -17,6 +22,12 @@ QString homeOf(const QString& user)
     std::array<char, 16384> texts;
     getpwnam_r(user.toLocal8Bit().constData(), &record, texts.data(), texts.size(), &found);
     return found ? pathText(found->pw_dir) : QString();
+}
+
+/// Its share may have stopped answering.
+bool isThere(const QString& path)
+{
+    return answerWithin(1s, [path] { return Files::exists(path); }).value_or(false);
 }
 
 }
@@ -57,10 +68,11 @@ QString standardFolder(StandardFolder folder)
 QStringList placesOfUser()
 {
     using enum StandardFolder;
-    QStringList places;
+    const auto home = QDir::homePath();
+    const auto cloud = CloudFolder::shared().path();
+    QStringList places { cloud.isEmpty() ? home : cloud };
     for (const auto folder : { Desktop, Documents, Downloads, Pictures, Music, Videos })
         places.append(standardFolder(folder));
-    const auto home = QDir::homePath();
     const auto user = home.section('/', -1);
     return places + QStringList { "/media/" + user, "/run/media/" + user, home };
 }
@@ -78,8 +90,11 @@ QString movedHere(const QString& path, const QStringList& places)
         const bool isSwitchedOff = own[index] == own.last() || places[index] == places.last();
         const bool isInside = (old + '/').startsWith(places[index] + '/');
         // One may lie in another.
-        if (isInside && (isHome || !isSwitchedOff)
-            && (place == own.size() || places[index].size() > places[place].size()))
+        if (!isInside || (!isHome && isSwitchedOff)
+            || (place != own.size() && places[index].size() <= places[place].size()))
+            continue;
+        // Here the backup may have come by another way, without the rest of the synced folder.
+        if (index > 0 || isThere(own[index] + old.sliced(places[index].size())))
             place = index;
     }
     if (place == own.size())

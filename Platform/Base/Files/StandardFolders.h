@@ -19,7 +19,8 @@ enum class StandardFolder {
 /// The folder's path; the home folder stands for one that the user has switched off.
 QString standardFolder(StandardFolder folder);
 
-/// Where people keep things: the standard folders, those for their disks, and the home folder.
+/// Where people keep things: the synced folder, the standard folders, those for their disks, and the
+/// home folder.
 QStringList placesOfUser();
 /// What lay in a place of another computer, whose `placesOfUser()` were these, lies in ours.
 QString movedHere(const QString& path, const QStringList& places);

@@ -463,6 +463,14 @@ return Tool
         paint.actionTarget = "/home/anna/Downloads/Paint.AppImage";
         paint.targetPath = "/media/anna/Stick";
         MenuManager::shared().save(paint);
+        // The synced folder has another name there, and the first of these isn't in it.
+        Files::makeFolder(cloud() + "/Projects");
+        for (const auto* folder : { "/Own", "/Projects" }) {
+            MenuItem synced(folder, ActionType::openFolder);
+            synced.targetPath = cloud() + folder;
+            MenuManager::shared().save(synced);
+        }
+        const auto otherCloud = m_container.path("otherCloud");
         const auto program = AppPaths::templatesDirectory() + "/program";
         Files::createFile(program, "#!/bin/sh", 0755);
         const auto letter = AppPaths::templatesDirectory() + "/letter.txt";
@@ -485,6 +493,8 @@ return Tool
         Files::createFile(settings + "/user-dirs.dirs", "XDG_DOWNLOAD_DIR=\"$HOME/下载\"\n");
         const auto before = ProcessEnvironment::value("XDG_CONFIG_HOME").value_or(QString());
         ProcessEnvironment::setValue("XDG_CONFIG_HOME", settings);
+        Files::move(cloud(), otherCloud);
+        CloudFolder::shared().pick(otherCloud);
 
         QCOMPARE(restore(), "");
         QCOMPARE(Files::requiredAttributes(program).permissions & 0100, 0100);
@@ -500,6 +510,7 @@ return Tool
         QCOMPARE(restored["~/下载/Work"].scriptType, bob + "/python/bin/python3");
         QCOMPARE(restored["~/下载/Music"].parentMenuId, restored["~/下载"].id);
         QCOMPARE(restored["/media/bob/Stick"].actionTarget, bob + "/下载/Paint.AppImage");
+        QVERIFY(restored.contains(cloud() + "/Own") && restored.contains(otherCloud + "/Projects"));
         // An open menu of before runs nothing.
         QVERIFY(!MenuManager::shared().fetch(*item.id) && !MenuManager::shared().fetch(*own.id));
 
@@ -507,10 +518,13 @@ return Tool
         QCOMPARE(backup(), "");
         ProcessEnvironment::setValue("XDG_CONFIG_HOME", before);
         ProcessEnvironment::setValue("HOME", "/home/anna");
+        Files::move(otherCloud, cloud());
+        CloudFolder::shared().pick(cloud());
         QCOMPARE(restore(), "");
         ProcessEnvironment::setValue("HOME", home);
         restored = itemsByTarget();
         QVERIFY(restored.contains("~/Downloads/Music"));
+        QVERIFY(restored.contains(cloud() + "/Projects"));
         QCOMPARE(restored["/media/anna/Stick"].actionTarget, paint.actionTarget);
         Files::remove(program);
         Files::remove(letter);
