@@ -234,7 +234,9 @@ void PreferencesDataViewController::updateLastBackup()
     const bool isAutomatic = CloudStorage::shared().autoBackupEnabled();
     if (const auto obstacle = CloudStorage::shared().autoBackupObstacle();
         obstacle && isAutomatic) {
-        show(*m_lastBackup, localized("自动备份需要您处理") + '\n' + *obstacle);
+        const bool isSaidAbove = m_status->accessibleName() == *obstacle;
+        show(*m_lastBackup,
+            localized("自动备份需要您处理") + (isSaidAbove ? QString() : '\n' + *obstacle));
         m_lastBackup->setTextColor(SystemColor::Orange);
         return;
     }

@@ -504,8 +504,16 @@ private Q_SLOTS:
             ReadOnlyFolder readOnly;
             readOnly.look();
             QTRY_VERIFY(readOnly.isAvailable().value());
+            const RecordingNotifications reminders;
+            auto& storage = CloudStorage::shared();
+            storage.setAutoBackupEnabled(true);
+            storage.autoBackupIfNeeded(CloudStorage::AutoBackup::Now);
+            QTRY_VERIFY(storage.autoBackupObstacle());
             PreferencesDataViewController other;
             QVERIFY(shows(other, "云端文件夹不可写入，请检查它的权限。"));
+            // Why is said already.
+            QVERIFY(shows(other, "自动备份需要您处理"));
+            storage.setAutoBackupEnabled(false);
         }
 
         pane.view()->show();
