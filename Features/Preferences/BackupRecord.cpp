@@ -100,6 +100,24 @@ QDateTime dateAt(SQLite::Statement& row, int column)
     return QDateTime::fromMSecsSinceEpoch(qRound64(Sql::value<double>(row, column) * 1000));
 }
 
+/// Others can write in the cloud folder, and so change the list. Only what lies in a listed folder
+/// belongs to the backup: nothing behind a link or two dots.
+BackupRecord::Items withoutOutside(const BackupRecord::Items& listed)
+{
+    BackupRecord::Items items;
+    // Sorted, so a folder comes before those in it.
+    for (auto item = listed.cbegin(); item != listed.cend(); ++item) {
+        const auto& path = item.key();
+        const auto folder = items.constFind(path.left(path.lastIndexOf('/')));
+        const bool isInFolder
+            = !path.contains('/') || (folder != items.cend() && folder->isFolder());
+        const auto name = path.section('/', -1);
+        if (isInFolder && !name.isEmpty() && name != "." && name != "..")
+            items.insert(path, *item);
+    }
+    return items;
+}
+
 void removeTables(SQLite::Database& database)
 {
     database.exec("DROP TABLE IF EXISTS backup_record");
@@ -177,6 +195,7 @@ std::optional<BackupRecord> BackupRecord::read(SQLite::Database& database)
             { Sql::value<QString>(rows, 1), Sql::value<qint64>(rows, 2),
                 namesPrograms ? std::optional(Sql::value<bool>(rows, 3)) : std::nullopt,
                 namesDestinations ? Sql::value<QString>(rows, 4) : QString() });
+    record.items = withoutOutside(record.items);
     return record;
 }
 

@@ -2310,6 +2310,39 @@ return Tool
         QVERIFY(!Files::exists(AppPaths::pluginDataDirectory() + "/folder0"));
     }
 
+    /// Others can write in the cloud folder.
+    void listsReachNothingOutside()
+    {
+        startAnew();
+        mark("old");
+        QCOMPARE(backup(), "");
+        PluginFolder::discard(separate());
+        Files::makeLink(documents() + "/Resources/door", cloud());
+        BackupRecord record { "other", QDateTime::currentDateTime(),
+            BackupRecord::itemsIn(documents(), { "Resources", "Plugins", "PluginData" }) };
+        record.items.insert("Resources/door/note", { "digest", 7 });
+        // Two dots have similar ones in a backup.
+        Files::makeFolder(documents() + "/Resources/．./．./．.");
+        for (const auto* folder : { "Resources/..", "Resources/../..", "Resources/../../.." })
+            record.items.insert(folder, {});
+        record.items.insert("Resources/../../../letter", { "digest", 7 });
+        record.items.insert("Resources/../../../planted", { "digest", 7, false, "letter" });
+        record.store(documents() + "/Tevolta.db");
+
+        restore(Missing::LeftOut);
+        QVERIFY(!Files::isTaken(m_container.path("planted")));
+        mark("new");
+        const QStringList ownFiles { cloud() + "/letter", cloud() + "/note" };
+        for (const auto& file : ownFiles)
+            Files::createFile(file, "Dear");
+        QCOMPARE(backup(), "");
+        for (const auto& file : ownFiles) {
+            QVERIFY2(Files::exists(file), qPrintable(file));
+            Files::remove(file);
+        }
+        PluginFolder::discard(container());
+    }
+
     void hugeFilesAreNotRead()
     {
         startAnew();
