@@ -19,7 +19,7 @@ enum class StandardFolder {
 /// The folder's path; the home folder stands for one that the user has switched off.
 QString standardFolder(StandardFolder folder);
 
-/// Where people keep things: the synced folder, the standard folders, those for their disks, and the
+/// Where people keep things: the synced folder, the standard ones, those for their disks, and the
 /// home folder.
 QStringList placesOfUser();
 /// What lay in a place of another computer, whose `placesOfUser()` were these, lies in ours.
