@@ -77,9 +77,13 @@ QStringList placesOfUser()
     return places + QStringList { "/media/" + user, "/run/media/" + user, home };
 }
 
-QString movedHere(const QString& path, const QStringList& places)
+QString movedHere(const QString& path, const QStringList& notedPlaces)
 {
     const auto own = placesOfUser();
+    auto places = notedPlaces;
+    // Earlier versions haven't noted the synced folder.
+    if (places.size() == own.size() - 1)
+        places.prepend(places.last());
     if (places.size() != own.size())
         return path;
     const bool isAbbreviated = path == "~" || path.startsWith("~/");

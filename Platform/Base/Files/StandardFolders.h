@@ -23,7 +23,7 @@ QString standardFolder(StandardFolder folder);
 /// home folder.
 QStringList placesOfUser();
 /// What lay in a place of another computer, whose `placesOfUser()` were these, lies in ours.
-QString movedHere(const QString& path, const QStringList& places);
+QString movedHere(const QString& path, const QStringList& notedPlaces);
 
 /// The home folder that the system keeps for this user; empty when it knows none.
 QString homeFolder(uint user);

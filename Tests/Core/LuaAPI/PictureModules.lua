@@ -147,10 +147,14 @@ local function read(options)
     end
     return lines
 end
+-- Some computers read more.
+local languages = {}
+for _, language in ipairs(app.ocr.languages()) do languages[language] = true end
 return { read(), read({ level = "fast", language = "en" , rect = { x = 0, y = 0, w = 600, h = 100 } }),
     read({ language = { "zh-CN", "en-US" }, rect = { x = 0, y = 100, w = 600, h = 100 } }),
-    read({ rect = { x = 0, y = 0, w = 10 } }), app.ocr.recognize(folder .. "a.png"), app.ocr.languages() }
---> [["Copied pictures","复制图中的文字"],["Copied pictures"],["复制图中的文字"],["Copied pictures","复制图中的文字"],{},["zh-Hans","en-US"]]
+    read({ rect = { x = 0, y = 0, w = 10 } }), app.ocr.recognize(folder .. "a.png"),
+    languages["zh-Hans"], languages["en-US"] }
+--> [["Copied pictures","复制图中的文字"],["Copied pictures"],["复制图中的文字"],["Copied pictures","复制图中的文字"],{},true,true]
 
 ---- Chinese words beside digits
 local lines = {}

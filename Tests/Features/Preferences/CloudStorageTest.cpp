@@ -24,6 +24,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PortableName.h"
 #include "Platform/Base/Files/RunningCopies.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Base/Values/ComposedText.h"
@@ -477,6 +478,7 @@ return Tool
         Files::createFile(letter, "Dear", 0644);
         const auto home = ProcessEnvironment::value("HOME").value_or(QString());
         ProcessEnvironment::setValue("HOME", "/home/anna");
+        const auto earlierPlaces = placesOfUser().sliced(1);
         disk.knowsPermissions = false;
         QCOMPARE(backup(), "");
         disk.knowsPermissions = true;
@@ -496,6 +498,7 @@ return Tool
         Files::move(cloud(), otherCloud);
         CloudFolder::shared().pick(otherCloud);
 
+        QCOMPARE(movedHere("/home/anna/Downloads/Work", earlierPlaces), bob + "/下载/Work");
         QCOMPARE(restore(), "");
         QCOMPARE(Files::requiredAttributes(program).permissions & 0100, 0100);
         QCOMPARE(Files::requiredAttributes(letter).permissions & 0111, 0);
