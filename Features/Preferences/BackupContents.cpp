@@ -414,9 +414,11 @@ void BackupContents::removeChanged() const
     if (!m_record)
         return;
     removeForeignItems();
+    const auto& items = present();
     for (const auto& name : changedFiles()) {
         const auto path = presentPath(name);
-        if (Files::isTaken(path))
+        // The list may name what lies behind a link.
+        if (items.contains(name) && Files::isTaken(path))
             PluginFolder::remove(path);
     }
 }

@@ -80,8 +80,12 @@ bool CloudBackups::isInUse() const
 
 std::optional<FileLock> CloudBackups::takeTurn(std::chrono::milliseconds limit) const
 {
+    const auto file = m_folder + "/.lock";
     try {
-        return FileLock(m_folder + "/.lock", limit);
+        // It would be made where the link leads.
+        if (Files::isLink(file))
+            Files::remove(file);
+        return FileLock(file, limit);
     } catch (const FileError& error) {
         Log::warning("[CloudStorage] Working without a lock: ", error);
         return std::nullopt;

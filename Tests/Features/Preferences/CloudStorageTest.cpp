@@ -2324,6 +2324,9 @@ return Tool
         BackupRecord record { "other", QDateTime::currentDateTime(),
             BackupRecord::itemsIn(documents(), { "Resources", "Plugins", "PluginData" }) };
         record.items.insert("Resources/door/note", { "digest", 7 });
+        Files::makeLink(documents() + "/foreign", cloud());
+        record.items.insert("foreign", {});
+        record.items.insert("foreign/page", { "digest", 7 });
         // Two dots have similar ones in a backup.
         Files::makeFolder(documents() + "/Resources/．./．./．.");
         for (const auto* folder : { "Resources/..", "Resources/../..", "Resources/../../.." })
@@ -2331,14 +2334,19 @@ return Tool
         record.items.insert("Resources/../../../letter", { "digest", 7 });
         record.items.insert("Resources/../../../planted", { "digest", 7, false, "letter" });
         record.store(documents() + "/Tevolta.db");
+        Files::remove(container() + "/.lock");
+        Files::makeLink(container() + "/.lock", m_container.path("planted"));
 
         restore(Missing::LeftOut);
-        QVERIFY(!Files::isTaken(m_container.path("planted")));
         mark("new");
-        const QStringList ownFiles { cloud() + "/letter", cloud() + "/note" };
+        const QStringList ownFiles { cloud() + "/letter", cloud() + "/note", cloud() + "/page" };
         for (const auto& file : ownFiles)
             Files::createFile(file, "Dear");
-        QCOMPARE(backup(), "");
+        disk.hasForeignItems = true;
+        const auto result = backup();
+        disk.hasForeignItems = false;
+        QCOMPARE(result, "");
+        QVERIFY(!Files::isTaken(m_container.path("planted")));
         for (const auto& file : ownFiles) {
             QVERIFY2(Files::exists(file), qPrintable(file));
             Files::remove(file);
