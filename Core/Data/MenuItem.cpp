@@ -25,8 +25,8 @@ bool MenuItem::supportsExecPrivilege(
 
 QString MenuItem::typedExtension(const QString& text)
 {
-    // Chinese input methods write the dot so.
-    auto extension = text.trimmed().replace(u'。', u'.');
+    // Chinese input methods write the dot so, and may write all letters wide.
+    auto extension = text.normalized(QString::NormalizationForm_KC).trimmed().replace(u'。', u'.');
     if (extension.startsWith("*."))
         extension.remove(0, 1);
     return extension;

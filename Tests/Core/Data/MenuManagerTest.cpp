@@ -116,6 +116,7 @@ private Q_SLOTS:
         QCOMPARE(MenuItem::normalizeExtension(" \n..TXT "), "txt");
         QCOMPARE(MenuItem::normalizeExtension("*.TXT"), "txt");
         QCOMPARE(MenuItem::normalizeExtension("。txt"), "txt");
+        QCOMPARE(MenuItem::normalizeExtension("＊．ＴＸＴ"), "txt");
     }
 
     void undoBringsBackTheSameRows()
