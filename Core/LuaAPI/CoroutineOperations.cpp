@@ -122,10 +122,11 @@ void runStep(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const V
         task->result = step.value;
         return finish(api, task);
     }
-    carryOut(api, *step.request, [weak = api.weak_from_this(), task](const LuaResult& result) {
-        if (const auto api = weak.lock())
-            planCoroutineStep(*api, task, result.results());
-    });
+    carryOut(api, *step.request,
+        [weak = api.weak_from_this(), kept = api.keptAfterUpdate(), task](const LuaResult& result) {
+            if (const auto api = weak.lock())
+                planCoroutineStep(*api, task, result.results());
+        });
 }
 
 }
@@ -133,7 +134,7 @@ void runStep(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const V
 void planCoroutineStep(
     LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const Value::List& values)
 {
-    api.queue()->post([weak = api.weak_from_this(), task, values] {
+    api.queue()->post([weak = api.weak_from_this(), kept = api.keptAfterUpdate(), task, values] {
         if (const auto api = weak.lock())
             runStep(*api, task, values);
     });

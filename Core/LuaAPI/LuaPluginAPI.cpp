@@ -100,6 +100,14 @@ bool LuaPluginAPI::isSwitchedOff() const
     return m_isUninstalled || (plugin && !plugin->enabled);
 }
 
+std::shared_ptr<LuaPluginAPI> LuaPluginAPI::keptAfterUpdate()
+{
+    if (m_engine->stage() != LuaEngine::Stage::Over)
+        return {};
+    const auto plugin = Plugin::installed(pluginId());
+    return plugin && plugin->enabled ? weak_from_this().lock() : nullptr;
+}
+
 std::optional<LuaError> LuaPluginAPI::interruption() const
 {
     if (!m_engine->isAskedToEnd() || isSwitchedOff() || !Plugin::installed(pluginId()))

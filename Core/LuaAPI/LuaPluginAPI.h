@@ -172,6 +172,10 @@ public:
     bool isUninstalled() const { return m_isUninstalled; }
     /// Has the user switched the plugin off, or removed it?
     bool isSwitchedOff() const;
+    /// For what a callback begins without waiting for it. While the plugin is loaded, that goes
+    /// with it. But callbacks of forms that have stayed open over an update run later, when nobody
+    /// else keeps their version.
+    std::shared_ptr<LuaPluginAPI> keptAfterUpdate();
     /// Had the running function more to ask when that happened?
     bool wasCutShort() const { return m_wasCutShort; }
     /// What the user reads when an update or a restore has ended what they had asked for. Nothing

@@ -92,10 +92,12 @@ LuaHandler create(const Kind& kind)
         const auto address = timers().newAddress(api);
         const auto timer
             = std::shared_ptr<PluginTimer>(new PluginTimer { callback, seconds, kind.repeats });
-        // The task holds no queue, which would then keep itself alive.
-        const auto task = [weak = api.weak_from_this(), plugin = address.plugin, id = address.id] {
-            fire(weak, plugin, id);
-        };
+        // The task holds no queue, which would then keep itself alive. One that ends may.
+        const auto kept = kind.repeats ? nullptr : api.keptAfterUpdate();
+        const auto task
+            = [weak = api.weak_from_this(), kept, plugin = address.plugin, id = address.id] {
+                  fire(weak, plugin, id);
+              };
         const auto plan
             = kind.repeats ? api.queue()->repeat(delay, task) : api.queue()->postAfter(delay, task);
         plan.disposedBy(timer->plan);

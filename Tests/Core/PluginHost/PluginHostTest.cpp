@@ -602,11 +602,16 @@ private Q_SLOTS:
                     onSubmit = function()
                         assert(db:execute [[INSERT INTO notes VALUES ('typed')]])
                         note("submitted")
-                        error("No room", 0)
+                        if not self.hasFailed then
+                            self.hasFailed = true
+                            error("No room", 0)
+                        end
+                        app.thread.create(function() app.thread.sleep(10) note("worked") end)
+                        app.timer.after(0.01, function() note("reminded") end)
                     end,
                     onCancel = function() note("cancelled") end }
             end))",
-            R"(, "permissions": ["database"])");
+            R"(, "permissions": ["database", "timer"])");
         PluginConsentManager::shared().setConsent("test.form", "database", true);
         LuaPluginManager host;
         const auto loads = [&] { return plugin.notes().count("load"); };
@@ -627,6 +632,10 @@ private Q_SLOTS:
         UserActs::openDialog("Form")->accept();
         QTRY_VERIFY(plugin.notes().contains("submitted"));
         QTRY_VERIFY(!m_alerts.asked().isEmpty() && m_alerts.asked().last().detail == "No room");
+        QTRY_VERIFY(UserActs::openDialog("Form"));
+        UserActs::openDialog("Form")->accept();
+        for (const auto* left : { "worked", "reminded" })
+            QTRY_VERIFY2(plugin.notes().contains(left), left);
 
         run(host, "test.form");
         QTRY_VERIFY(UserActs::openDialog("Form"));
