@@ -108,6 +108,12 @@ void PluginDetailViewController::showTags(const QList<PluginPermissionDef>& perm
 
 void PluginDetailViewController::showConsents(const QList<PluginPermissionDef>& permissions)
 {
+    QStringList shown { m_pluginId };
+    for (const auto& permission : permissions)
+        shown.append(permission.name);
+    // One of them may have the keys while another plugin is installed.
+    if (std::exchange(m_shownConsents, shown) == shown)
+        return refreshConsentStates();
     qDeleteAll(m_consentBoxes);
     m_consentBoxes.clear();
     // Single functions ask for some that no manifest has to list.

@@ -84,6 +84,8 @@ private:
     QVBoxLayout* m_consents = nullptr;
     /// By the name of the permission.
     QHash<QString, QCheckBox*> m_consentBoxes;
+    /// The plugin and the permissions that it asks for.
+    QStringList m_shownConsents;
 
     QListWidget* m_menus = nullptr;
 

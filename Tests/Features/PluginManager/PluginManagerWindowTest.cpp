@@ -1029,8 +1029,16 @@ private Q_SLOTS:
         auto& consents = PluginConsentManager::shared();
         consents.setConsent(id, "applescript", true);
         Window window;
-        window.controller.detail().viewModel().displayItem.setValue(
-            std::make_shared<PluginDisplayItem>(installed.plugin, PluginDisplayItem::Templates()));
+        const auto show = [&] {
+            window.controller.detail().viewModel().displayItem.setValue(
+                std::make_shared<PluginDisplayItem>(
+                    installed.plugin, PluginDisplayItem::Templates()));
+        };
+        show();
+        // It may have the keys when another plugin is installed.
+        const QPointer box = window.consent("shell");
+        show();
+        QVERIFY(box);
         QVERIFY(!window.consent("file"));
         // No manifest lists it, but a function may have asked for it.
         QVERIFY(window.consent("login_item")->isHidden());
