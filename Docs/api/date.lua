@@ -24,7 +24,7 @@ function app.date.now() end
 function app.date.nowMs() end
 
 ---```lua
----app.file.write(folder .. "/" .. app.date.today() .. ".txt", "notes") --> true
+---app.file.write(folder .. "/" .. app.date.today() .. ".md", "notes") --> true
 ---```
 ---@return string date such as `"2026-12-25"`
 function app.date.today() end
