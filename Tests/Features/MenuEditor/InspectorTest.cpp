@@ -546,6 +546,20 @@ private Q_SLOTS:
             patterns.contains(',') ? '[' + patterns.section(',', 1) : QString("[]"));
     }
 
+    void newPatternsAreSeen()
+    {
+        ScriptedAlerts alerts;
+        auto& inspector
+            = openWithPatterns({ "png", "jpg", "gif", "svg", "bmp" }, MatchType::extension);
+        alerts.answerNext(
+            "添加", [](QWidget& field) { static_cast<QLineEdit&>(field).setText("webp"); });
+        click("添加")(inspector);
+        auto& patterns = control<QListWidget>(inspector, "文件 模式");
+        QTRY_COMPARE(patterns.count(), 6);
+        QVERIFY(
+            patterns.viewport()->rect().contains(patterns.visualItemRect(patterns.item(5))));
+    }
+
     /// The next control is a switch, which the Space bar would turn on.
     void patternsAreRemovedOneAfterTheOther()
     {

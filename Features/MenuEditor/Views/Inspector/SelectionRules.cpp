@@ -341,10 +341,12 @@ void SelectionRules::addPattern(const QString& text)
             QStringLiteral("[,;\\x{ff0c}\\x{ff1b}\\x{3001}\\s]+"));
         for (const auto& extension : text.split(separators, Qt::SkipEmptyParts))
             (*m_viewModel.*m_fields.add)(extension);
+        m_patterns->scrollToBottom();
         return;
     }
     if (isValidPattern(text)) {
         (*m_viewModel.*m_fields.add)(text);
+        m_patterns->scrollToBottom();
         return;
     }
     const Alert message {
