@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Windows/EscapeKey.h"
+#include "Platform/Desktop/Windows/WindowPlaces.h"
 
 PreferencesWindowController::PreferencesWindowController()
 {
@@ -10,6 +11,9 @@ PreferencesWindowController::PreferencesWindowController()
     m_window.setCentralWidget(m_viewController.view());
     // There is nothing to confirm, as in the settings of other programs.
     closeWithEscape(m_window);
+    // The highest pane finds room below the tabs, so that these stay under the pointer.
+    showAdvancedPane();
+    WindowPlaces::center(m_window);
     showGeneralPane();
 }
 
