@@ -19,14 +19,14 @@ std::optional<QString> shortened(const std::optional<QString>& text)
 }
 
 /// Fills the placeholders of a text from the manifest.
-QString localizedText(const Plugin& plugin, const QString& text)
+std::optional<QString> localizedText(const Plugin& plugin, const std::optional<QString>& text)
 {
-    if (!text.contains("{{"))
+    if (!text || !text->contains("{{"))
         return text;
     const auto config = PluginConfigCache::shared().config(plugin.id);
     return config && config->localization
-        ? config->localization->interpolate(text)
-        : PluginLocalization(plugin.installPath).interpolate(text);
+        ? config->localization->interpolate(*text)
+        : PluginLocalization(plugin.installPath).interpolate(*text);
 }
 
 }
@@ -108,13 +108,12 @@ void PluginDisplayItem::readManifest()
     const auto manifest = installedPlugin->metadata();
     if (!manifest)
         return;
-    author = shortened(manifest->author);
+    author = shortened(localizedText(*installedPlugin, manifest->author));
     category = manifest->category.value_or(category);
     if (manifest->icon)
         iconPath = IconLoader::fileInside(installedPlugin->installPath, *manifest->icon);
     m_name = installedPlugin->localizedName();
-    if (manifest->description)
-        m_description = shortened(localizedText(*installedPlugin, *manifest->description));
+    m_description = shortened(localizedText(*installedPlugin, manifest->description));
     m_permissions = manifest->permissions;
     m_minEngineVersion = manifest->minEngineVersion;
     m_isResident = manifest->type == "resident";

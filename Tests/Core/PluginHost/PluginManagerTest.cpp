@@ -3,6 +3,7 @@
 #include "Core/Data/Notifications.h"
 #include "Core/Data/Sql.h"
 #include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/PluginHost/PluginDisplayItem.h"
 #include "Core/PluginHost/PluginStoreService.h"
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSettings.h"
@@ -404,10 +405,13 @@ private Q_SLOTS:
         source.write("locales/zh-Hans.json", R"({"go": "走", "stop": "停"})");
         source.write("locales/en.json", R"({"go": "Go", "stop": "Stop"})");
         source.set("name", "{{go}}");
+        source.set("author", "{{go}}");
         source.set("menus", Json::parse(QByteArray(R"([{ "id": "go", "title": "{{go}}" },
             { "id": "stop", "title": "{{stop}}" }])")));
         inBackground([&] { m_plugins.installPlugin(source.folder()); });
         execute("UPDATE menu_items SET title = '别动' WHERE title = '停'");
+        const PluginDisplayItem shown(m_plugins.getInstalledPlugins(true).first(), {});
+        QCOMPARE(shown.author, "走");
 
         // A process keeps its language, so the other one has to go. A part of a backup may come
         // without any.
