@@ -97,8 +97,9 @@ QString movedHere(const QString& path, const QStringList& notedPlaces)
         if (!isInside || (!isHome && isSwitchedOff)
             || (place != own.size() && places[index].size() <= places[place].size()))
             continue;
-        // Here the backup may have come by another way, without the rest of the synced folder.
-        if (index > 0 || isThere(own[index] + old.sliced(places[index].size())))
+        // Here the backup may have come on a stick, while that folder is synced under its old name.
+        if (index > 0 || isThere(own[index] + old.sliced(places[index].size()))
+            || !isThere(movedHere(places[index], places.sliced(1))))
             place = index;
     }
     if (place == own.size())

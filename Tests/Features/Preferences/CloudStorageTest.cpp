@@ -464,7 +464,7 @@ return Tool
         paint.actionTarget = "/home/anna/Downloads/Paint.AppImage";
         paint.targetPath = "/media/anna/Stick";
         MenuManager::shared().save(paint);
-        // The synced folder has another name there, and the first of these isn't in it.
+        // The synced folder has another name there, and holds only the second of these.
         Files::makeFolder(cloud() + "/Projects");
         for (const auto* folder : { "/Own", "/Projects" }) {
             MenuItem synced(folder, ActionType::openFolder);
@@ -478,7 +478,7 @@ return Tool
         Files::createFile(letter, "Dear", 0644);
         const auto home = ProcessEnvironment::value("HOME").value_or(QString());
         ProcessEnvironment::setValue("HOME", "/home/anna");
-        const auto earlierPlaces = placesOfUser().sliced(1);
+        const auto places = placesOfUser();
         disk.knowsPermissions = false;
         QCOMPARE(backup(), "");
         disk.knowsPermissions = true;
@@ -498,7 +498,11 @@ return Tool
         Files::move(cloud(), otherCloud);
         CloudFolder::shared().pick(otherCloud);
 
-        QCOMPARE(movedHere("/home/anna/Downloads/Work", earlierPlaces), bob + "/下载/Work");
+        // Earlier versions haven't noted the synced folder.
+        QCOMPARE(movedHere("/home/anna/Downloads/Work", places.sliced(1)), bob + "/下载/Work");
+        // What lies in it may come later than the backup, unless both computers also share that one.
+        QCOMPARE(movedHere(cloud() + "/Own", places), otherCloud + "/Own");
+        Files::makeFolder(cloud());
         QCOMPARE(restore(), "");
         QCOMPARE(Files::requiredAttributes(program).permissions & 0100, 0100);
         QCOMPARE(Files::requiredAttributes(letter).permissions & 0111, 0);
@@ -521,6 +525,7 @@ return Tool
         QCOMPARE(backup(), "");
         ProcessEnvironment::setValue("XDG_CONFIG_HOME", before);
         ProcessEnvironment::setValue("HOME", "/home/anna");
+        Files::remove(cloud());
         Files::move(otherCloud, cloud());
         CloudFolder::shared().pick(cloud());
         QCOMPARE(restore(), "");
