@@ -16,6 +16,7 @@
 #include <cerrno>
 #include <QFileInfo>
 #include <QMap>
+#include <QRegularExpression>
 #include <utility>
 
 namespace {
@@ -37,6 +38,14 @@ bool namesAnother(const QString& item, const std::exception_ptr& failure)
         && !item.startsWith(error->path + '/');
 }
 
+QString withoutNames(QString text)
+{
+    // The quotation marks of both languages.
+    static const QRegularExpression names(QStringLiteral("[\u300c\u201c].*?[\u300d\u201d]"),
+        QRegularExpression::DotMatchesEverythingOption);
+    return text.remove(names);
+}
+
 /// What failed of several items, told as one failure with their names: people may delete the
 /// originals of what they believe to be copied, or believe that nothing was moved.
 class Failures {
@@ -52,8 +61,9 @@ public:
         m_last = failure;
         // Those of one kind differ only in the item that they name.
         const auto error = errorAs<FileError>(m_last);
-        const bool isOfDisk = error && error->isFailureOfDisk();
-        m_reasons.insert(isOfDisk ? EIO : error ? error->systemError : 0, errorText(m_last));
+        const int number = !error ? 0 : error->isFailureOfDisk() ? EIO : error->systemError;
+        const auto text = errorText(m_last);
+        m_reasons.insert({ number, error ? QString() : withoutNames(text) }, text);
     }
 
     /// What the user has left as it is. By itself that is no failure.
@@ -74,7 +84,7 @@ private:
     const bool m_isOfSeveral;
     QStringList m_items;
     std::exception_ptr m_last;
-    QMap<int, QString> m_reasons;
+    QMap<std::pair<int, QString>, QString> m_reasons;
 };
 
 /// What in the folder refused, of which the question names only the folder itself.

@@ -222,6 +222,21 @@ private Q_SLOTS:
             "磁盘没有响应，无法写入「b」。它可能已断开或损坏。\n\n2 个项目没有完成："));
     }
 
+    void eachKindOfReasonIsTold()
+    {
+        const auto fail = [](const QString& path) {
+            const auto name = path.section('/', -1);
+            const QString text = name == "b" ? "「%1」 is hidden" : "「%1」 is being moved";
+            throw MenuActionError(MenuActionError::OperationFailed, text.arg(name));
+        };
+        const auto outcome = Outcome<void>::of([&] {
+            performWithRights(MenuItem("Hide", ActionType::builtin),
+                { "/photos/a", "/photos/b", "/photos/c\nd" }, fail, {});
+        });
+        QVERIFY2(outcome.errorText().startsWith("「c\nd」 is being moved\n「b」 is hidden\n\n"),
+            qPrintable(outcome.errorText()));
+    }
+
     /// Who does the rest later would leave out what had failed before.
     void whoStopsHearsWhatHadFailed_data()
     {
