@@ -277,7 +277,13 @@ bool BackupContents::isEmpty() const
     return std::ranges::all_of(items, &BackupRecord::Item::isFolder);
 }
 
-QString BackupContents::computer() const { return m_record ? m_record->computer : QString(); }
+BackupMaker BackupContents::maker() const
+{
+    if (!m_record)
+        return {};
+    const auto home = m_record->places.isEmpty() ? QString() : m_record->places.last();
+    return { m_record->computer, home.section('/', -1), m_record->origin };
+}
 
 QDateTime BackupContents::date() const
 {

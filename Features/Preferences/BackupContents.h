@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Features/Preferences/BackupMaker.h"
 #include "Features/Preferences/BackupRecord.h"
 
 #include <exception>
@@ -49,7 +50,7 @@ public:
     /// A sync program keeps the database of one of two backups under another name.
     static bool isConflictingDatabase(const QString& file);
     /// Empty when the backup doesn't tell.
-    QString computer() const;
+    BackupMaker maker() const;
     /// `placesOfUser()` there, if it tells.
     QStringList places() const { return m_record ? m_record->places : QStringList(); }
     QDateTime date() const;

@@ -156,11 +156,11 @@ void BackupRecord::store(const QString& path) const
     removeTables(database);
     database.exec("CREATE TABLE backup_record "
                   "(computer TEXT NOT NULL, made_at REAL NOT NULL, ordered_at REAL NOT NULL, "
-                  "identity TEXT NOT NULL, places TEXT NOT NULL)");
+                  "identity TEXT NOT NULL, places TEXT NOT NULL, origin TEXT NOT NULL)");
     database.exec("CREATE TABLE backup_items (path TEXT NOT NULL PRIMARY KEY, digest TEXT, "
                   "size INTEGER NOT NULL, executable INTEGER NOT NULL, destination TEXT)");
-    Sql::execute(database, "INSERT INTO backup_record VALUES (?, ?, ?, ?, ?)", computer,
-        seconds(date), seconds(std::max(date, order)), identity, places.join('\n'));
+    Sql::execute(database, "INSERT INTO backup_record VALUES (?, ?, ?, ?, ?, ?)", computer,
+        seconds(date), seconds(std::max(date, order)), identity, places.join('\n'), origin);
     for (auto item = items.cbegin(); item != items.cend(); ++item)
         Sql::execute(database, "INSERT INTO backup_items VALUES (?, ?, ?, ?, ?)", item.key(),
             item->digest, item->size, item->isExecutable.value_or(false), item->destination);
@@ -187,6 +187,8 @@ std::optional<BackupRecord> BackupRecord::read(SQLite::Database& database)
         record.identity = Sql::value<QString>(origin, 3);
     if (origin.getColumnCount() > 4)
         record.places = Sql::value<QString>(origin, 4).split('\n');
+    if (origin.getColumnCount() > 5)
+        record.origin = Sql::value<QString>(origin, 5);
     SQLite::Statement rows(database, "SELECT * FROM backup_items");
     const bool namesPrograms = rows.getColumnCount() > 3;
     const bool namesDestinations = rows.getColumnCount() > 4;

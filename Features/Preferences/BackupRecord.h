@@ -40,6 +40,8 @@ struct BackupRecord {
     QString identity {};
     /// `placesOfUser()` there. Earlier versions haven't noted them.
     QStringList places {};
+    /// See BackupMaker.
+    QString origin {};
 
     /// Others may take something away meanwhile. What nobody but the caller knows is read whole, or
     /// the failure is thrown: a restore removes what its record lacks.

@@ -106,7 +106,7 @@ LastBackup lastBackupAfter(const BackupContents& restored, bool isWhole)
     if (!isWhole)
         return { .own = own, .part = restored.identity() };
     return { .identity = restored.identity(),
-        .computer = restored.computer(),
+        .computer = restored.maker().computer,
         .madeAt = restored.date(),
         .own = own };
 }

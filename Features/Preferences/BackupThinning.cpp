@@ -3,7 +3,6 @@
 #include "Platform/Base/Session/SystemInformation.h"
 
 #include <algorithm>
-#include <QMap>
 
 namespace {
 
@@ -27,10 +26,16 @@ BackupThinning::BackupThinning(QList<Copy> copies)
 {
     std::ranges::stable_sort(
         copies, std::greater(), [](const Copy& copy) { return copy.order.value_or(copy.date); });
-    QMap<QString, QList<Copy>> byComputer;
-    for (const auto& copy : copies)
-        byComputer[copy.computer].append(copy);
-    for (const auto& own : std::as_const(byComputer)) {
+    QList<QList<Copy>> byMaker;
+    for (const auto& copy : copies) {
+        const auto isOfSame
+            = [&](const QList<Copy>& own) { return own.first().maker.isSameAs(copy.maker); };
+        if (const auto own = std::ranges::find_if(byMaker, isOfSame); own != byMaker.end())
+            own->append(copy);
+        else
+            byMaker.append(QList<Copy> { copy });
+    }
+    for (const auto& own : std::as_const(byMaker)) {
         int days = 0;
         int weeks = 0;
         for (qsizetype rank = 0; rank < own.size(); ++rank) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Features/Preferences/BackupMaker.h"
+
 #include <optional>
 #include <QDateTime>
 #include <QList>
@@ -14,7 +16,7 @@ public:
     struct Copy {
         QString folder;
         QString identity;
-        QString computer;
+        BackupMaker maker;
         QDateTime date;
         qint64 size = 0;
         /// It counts among those of its computer, but makes no room.

@@ -45,11 +45,10 @@ bool CloudBackups::isReplaced(const QString& identity, const QList<Backup>& pres
     if (!earlierNames().contains(identity))
         return false;
     const BackupContents earlier(earlierFolders() + '/' + identity);
-    return isUsable(earlier, identity)
-        && std::ranges::any_of(present, [&](const Backup& other) {
-               return other.identity != identity && other.computer == earlier.computer()
-                   && other.order > earlier.order();
-           });
+    return isUsable(earlier, identity) && std::ranges::any_of(present, [&](const Backup& other) {
+        return other.identity != identity && other.maker.isSameAs(earlier.maker())
+            && other.order > earlier.order();
+    });
 }
 
 bool CloudBackups::has(const QString& identity) const
@@ -75,7 +74,7 @@ QList<CloudBackups::Backup> CloudBackups::earlier() const
         const auto folder = earlierFolders() + '/' + name;
         const BackupContents contents(folder);
         if (isUsable(contents, name) && !present.contains(name))
-            backups.append({ name, folder, contents.computer(), contents.date(), true });
+            backups.append({ name, folder, contents.maker(), contents.date(), true });
     }
     std::ranges::stable_sort(backups, std::greater(), &Backup::date);
     return backups;
@@ -88,8 +87,8 @@ QList<BackupThinning::Copy> CloudBackups::copiesIn(const QString& folders)
         const auto folder = folders + '/' + name;
         const BackupContents contents(folder);
         if (isUsable(contents, name))
-            copies.append({ folder, name, contents.computer(), contents.date(), contents.size(),
-                false, contents.order() });
+            copies.append({ folder, name, contents.maker(), contents.date(), contents.size(), false,
+                contents.order() });
     }
     return copies;
 }

@@ -1,6 +1,5 @@
 #include "Features/Preferences/CloudBackups.h"
 
-#include "Core/Data/AppPaths.h"
 #include "Core/Data/Leftovers.h"
 #include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/TemporaryItem.h"
@@ -9,8 +8,6 @@
 #include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/ItemExchange.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Session/SystemInformation.h"
-#include "Platform/Base/Values/Digest.h"
 
 #include <cerrno>
 #include <functional>
@@ -108,10 +105,7 @@ void CloudBackups::makeFolder(const QString& folder)
 /// use.
 QString CloudBackups::workingFolder(const QString& name) const
 {
-    const auto computer
-        = SystemInformation::machineId().value_or(QString()) + AppPaths::container();
-    return m_folder + '/' + name + '-'
-        + QString::fromLatin1(Digest::of(computer.toUtf8()).toHex().left(8));
+    return m_folder + '/' + name + '-' + BackupMaker::own().origin;
 }
 
 void CloudBackups::prepare() const
@@ -148,7 +142,7 @@ QList<CloudBackups::Backup> CloudBackups::all() const
         // Users and sync programs also rename folders, and keep copies under other names.
         const auto identity = contents.hasMenus() ? contents.identity() : name;
         if (std::ranges::find(backups, identity, &Backup::identity) == backups.end())
-            backups.append({ identity, folder, contents.computer(), contents.date(),
+            backups.append({ identity, folder, contents.maker(), contents.date(),
                 contents.hasMenus(), contents.order(), contents.diskFailure() });
     };
     const auto last = BackupContents(documents()).identity();

@@ -22,7 +22,7 @@ public:
         /// See BackupContents.
         QString identity;
         QString folder;
-        QString computer;
+        BackupMaker maker;
         QDateTime date;
         /// False while the database arrives, and when it is damaged.
         bool hasMenus = false;

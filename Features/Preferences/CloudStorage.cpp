@@ -22,7 +22,6 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/LeavableWork.h"
 #include "Platform/Base/Queues/MainQueue.h"
-#include "Platform/Base/Session/SystemInformation.h"
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Base/Values/UniqueId.h"
 
@@ -198,10 +197,11 @@ NewBackup collect(const QString& staging, const QString& folder, const QDateTime
         && LastBackup::stored().configuration
             != configurationDigest(BackupContents::localFolders()))
         identity.clear();
-    const BackupRecord record { SystemInformation::hostName(), QDateTime::currentDateTime(),
+    const auto maker = BackupMaker::own();
+    const BackupRecord record { maker.computer, QDateTime::currentDateTime(),
         withLocalPermissions(
             BackupRecord::itemsIn(copies, names, BackupRecord::Unreadable::Refused)),
-        order, identity, placesOfUser() };
+        order, identity, placesOfUser(), maker.origin };
     BackupContents::givePortableNames(copies, record.items);
     if (needNames) {
         try {

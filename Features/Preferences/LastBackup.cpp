@@ -73,8 +73,13 @@ void LastBackup::storeIn(SQLite::Database& database) const
         BackupNote::key, Json::text(value));
 }
 
-QString LastBackup::describe(const QString& computer, const QDateTime& date)
+QString LastBackup::describe(const BackupMaker& maker, const QDateTime& date)
 {
     const auto time = exactDateText(date);
-    return computer.isEmpty() ? time : localized("「%@」，%@", computer, time);
+    if (maker.computer.isEmpty())
+        return time;
+    // Several people may use one computer, or one folder.
+    const bool isOwn = maker.account.isEmpty() || maker.account == BackupMaker::own().account;
+    return isOwn ? localized("「%@」，%@", maker.computer, time)
+                 : localized("「%@」（%@），%@", maker.computer, maker.account, time);
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Features/Preferences/BackupMaker.h"
+
 #include <optional>
 #include <QDateTime>
 #include <QStringList>
@@ -42,5 +44,5 @@ struct LastBackup {
     void storeIn(SQLite::Database& database) const;
 
     /// For the user.
-    static QString describe(const QString& computer, const QDateTime& date);
+    static QString describe(const BackupMaker& maker, const QDateTime& date);
 };

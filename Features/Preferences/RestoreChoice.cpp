@@ -40,7 +40,7 @@ RestoreChoice RestoreChoice::present()
     const auto replaced = storage.replacedConfigurations();
     QList<Item> items;
     const auto describe = [](const CloudBackups::Backup& backup) {
-        return LastBackup::describe(backup.computer, backup.date);
+        return LastBackup::describe(backup.maker, backup.date);
     };
     for (const auto& backup : backups)
         items.append(itemOf(backup,

@@ -1163,10 +1163,13 @@ return Tool
         mark("theirs");
         QCOMPARE(backup(), "");
         PluginFolder::discard(separate());
-        const BackupRecord record { "other", QDateTime::currentDateTime(),
-            BackupRecord::itemsIn(documents(), { "Resources", "Plugins", "PluginData" }) };
+        // That of another account of this computer.
+        const BackupRecord record { BackupMaker::own().computer, QDateTime::currentDateTime(),
+            BackupRecord::itemsIn(documents(), { "Resources", "Plugins", "PluginData" }), {}, {},
+            { "/home/otto" }, "another" };
         record.store(documents() + "/Tevolta.db");
         const auto theirs = present();
+        QVERIFY(inBackground(RestoreChoice::present).items.first().text.contains("（otto）"));
         QString before;
         for (const auto* menus : { "first", "second", "third" }) {
             mark(menus);
@@ -1248,12 +1251,12 @@ return Tool
     void replacedBackupsAreThinnedOut()
     {
         const QDateTime today({ 2026, 3, 4 }, { 12, 0 });
-        const BackupThinning::Copy theirs { "theirs", "theirs", "B", today.addDays(-60), 1 };
+        const BackupThinning::Copy theirs { "theirs", "theirs", { "B" }, today.addDays(-60), 1 };
         const auto keptAfterDays = [&](qint64 size) {
             QList<BackupThinning::Copy> copies { theirs };
             for (int day = -90; day <= 0; ++day) {
                 const auto name = QString::number(-day);
-                copies.append({ name, name, "A", today.addDays(day), size });
+                copies.append({ name, name, { "A" }, today.addDays(day), size });
                 const auto needless = BackupThinning(copies).needless(today.addDays(day));
                 copies.removeIf([&](const auto& copy) { return needless.contains(copy.folder); });
             }
@@ -1270,14 +1273,15 @@ return Tool
         QCOMPARE(names(keptAfterDays(400'000'000)), "theirs 2 1 0");
         QList<BackupThinning::Copy> ofToday;
         for (int minute = 0; minute < 20; ++minute)
-            ofToday.append({ "copy", "any", "A", today.addSecs(-60 * minute), 1 });
+            ofToday.append({ "copy", "any", { "A" }, today.addSecs(-60 * minute), 1 });
         QCOMPARE(BackupThinning(ofToday).needless(today), QStringList());
         // One a week and many today, all after one of a computer whose clock was far ahead.
         QList<BackupThinning::Copy> afterWrongClock;
         for (int number = 0; number < 30; ++number) {
             const auto name = QString::number(number);
-            afterWrongClock.append({ name, name, "A", today.addDays(std::min(number - 4, 0) * 7), 1,
-                false, today.addYears(1).addMSecs(number) });
+            afterWrongClock.append(
+                { name, name, { "A" }, today.addDays(std::min(number - 4, 0) * 7), 1, false,
+                    today.addYears(1).addMSecs(number) });
         }
         QCOMPARE(BackupThinning(afterWrongClock).needless(today),
             QStringList({ "9", "8", "7", "6", "5", "4" }));
@@ -1285,9 +1289,22 @@ return Tool
         QList<BackupThinning::Copy> afterMonths;
         for (const int day : { 93, 92, 91, 90, 6, 5, 4, 3, 2, 1, 0 }) {
             const auto name = QString::number(day);
-            afterMonths.append({ name, name, "A", today.addDays(-day), 1 });
+            afterMonths.append({ name, name, { "A" }, today.addDays(-day), 1 });
         }
         QCOMPARE(BackupThinning(afterMonths).needless(today), QStringList({ "91", "92", "93" }));
+        // Two people back up each day, at computers of the same name or at one.
+        const auto goingOfHers = [&](const QString& hers, const QString& his) {
+            QList<BackupThinning::Copy> ofBoth;
+            for (int day = 0; day < 7; ++day) {
+                const auto evening = today.addDays(-day);
+                ofBoth.append({ "his", "his", { "vm", {}, his }, evening, 1 });
+                ofBoth.append({ "hers", "hers", { "vm", {}, hers }, evening.addSecs(-9), 1 });
+            }
+            return BackupThinning(ofBoth).needless(today).count("hers");
+        };
+        QCOMPARE(goingOfHers("her account", "his account"), 0);
+        // Earlier versions have noted the name alone. Theirs would never go otherwise.
+        QCOMPARE(goingOfHers({}, "his account"), 5);
         const BackupThinning thinning(copies);
         QCOMPARE(thinning.inTheWay(1'500'000), QStringList({ "38", "31" }));
         QCOMPARE(thinning.inTheWay(100'000'000), QStringList());
@@ -2274,8 +2291,7 @@ return Tool
         QVERIFY(backup().endsWith("PluginData/tool"));
         Files::remove(data + "/tool/refused");
         QCOMPARE(backup(), "");
-        QDirIterator entries(
-            separate(), QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
+        QDirIterator entries(separate(), QDir::Files | QDir::Hidden, QDirIterator::Subdirectories);
         while (entries.hasNext()) {
             const auto name = QFileInfo(entries.next()).fileName();
             QVERIFY(!isNameForLinuxOnly(name));
