@@ -28,6 +28,7 @@
 #include <algorithm>
 #include <QFileInfo>
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace {
 
@@ -96,6 +97,11 @@ QString containerFolderInCloud(CloudStorageError::Reason failure)
             return folder;
         const bool isReadOnly = error.code() == FileError::WriteNoPermission
             || error.code() == FileError::WriteVolumeReadOnly;
+        const QFileInfo container(folder);
+        if (isReadOnly && cloud.canWrite() && container.exists() && container.ownerId() != getuid())
+            throw CloudStorageError(failure,
+                localized(
+                    "这个文件夹中的备份属于用户「%@」。请选择另一个文件夹。", container.owner()));
         if (isReadOnly)
             throw CloudStorageError(CloudStorageError::ReadOnly);
         throw CloudStorageError(failure, textWithPlace(error));
