@@ -20,11 +20,10 @@ std::optional<QString> textOf(QPDFObjectHandle value)
                             : std::nullopt;
 }
 
-/// The text that the form shows; a field of choices may keep another one for it.
-std::optional<QString> shownTextOf(QPDFFormFieldObjectHelper& field)
+/// The text that the form shows for a value; a field of choices may keep another one for it.
+std::optional<QString> shownTextOf(const QPDFObjectHandle& value, QPDFObjectHandle choices)
 {
-    const auto text = textOf(field.getValue());
-    auto choices = field.getInheritableFieldValue("/Opt");
+    const auto text = textOf(value);
     for (int index = 0; choices.isArray() && index < choices.getArrayNItems(); ++index) {
         auto choice = choices.getArrayItem(index);
         if (choice.isArray() && choice.getArrayNItems() == 2
@@ -32,6 +31,18 @@ std::optional<QString> shownTextOf(QPDFFormFieldObjectHelper& field)
             return textOf(choice.getArrayItem(1));
     }
     return text;
+}
+
+QString shownTextOf(QPDFFormFieldObjectHelper& field)
+{
+    auto value = field.getValue();
+    // Some lists allow several choices.
+    const auto values = value.isArray() ? value.getArrayAsVector() : std::vector { value };
+    QStringList texts;
+    for (const auto& chosen : values)
+        texts.append(
+            shownTextOf(chosen, field.getInheritableFieldValue("/Opt")).value_or(QString()));
+    return texts.join('\n');
 }
 
 /// What people have filled into the fields of a page, or typed on it with a viewer. Qt passes it

@@ -471,10 +471,11 @@ local path = pdf("form.pdf", { { content = "BT /F 20 Tf 20 50 Td (Name:) Tj ET",
     .. " << /Type /Annot /Subtype /FreeText /Contents (two\\rlines)" .. note .. ">>"
     .. " << /Type /Annot /Subtype /Widget /FT /Tx /T (b) /V (hidden) /F 2" .. note .. ">>"
     .. " << /Type /Annot /Subtype /Widget /FT /Ch /T (c) /V (1) /Opt [[(0) (No)] [(1) (Yes)]]" .. note .. ">>"
+    .. " << /Type /Annot /Subtype /Widget /FT /Ch /T (e) /V [(Rome) (1)] /Opt [(Rome) [(1) (Oslo)]]" .. note .. ">>"
     .. " << /Type /Annot /Subtype /Widget /FT /Btn /T (d) /V /Yes" .. note .. ">> ]" }, "last" },
     "<< /Type /Annot /Subtype /Widget /FT /Tx /T (a) /V (Anna)" .. note .. ">>")
 return { app.pdf.getText(path), app.pdf.getText(path, 2) }
---> ["Name:\nAnna\ntwo\nlines\nYes\nlast","last"]
+--> ["Name:\nAnna\ntwo\nlines\nYes\nRome\nOslo\nlast","last"]
 
 ---- links that lead to their pages
 local function page(number, ...)
