@@ -88,6 +88,8 @@ QString movedHere(const QString& path, const QStringList& notedPlaces)
         return path;
     const bool isAbbreviated = path == "~" || path.startsWith("~/");
     const auto old = isAbbreviated ? places.last() + path.sliced(1) : path;
+    const auto pathIn
+        = [&](qsizetype index) { return own[index] + old.sliced(places[index].size()); };
     auto place = own.size();
     for (qsizetype index = 0; index < own.size(); ++index) {
         const bool isHome = index == own.size() - 1;
@@ -97,14 +99,17 @@ QString movedHere(const QString& path, const QStringList& notedPlaces)
         if (!isInside || (!isHome && isSwitchedOff)
             || (place != own.size() && places[index].size() <= places[place].size()))
             continue;
+        // A standard folder may lie in the synced one there, but not here.
+        if (place == 0 && !isThere(pathIn(index)) && isThere(pathIn(0)))
+            continue;
         // Here the backup may have come on a stick, while that folder is synced under its old name.
-        if (index > 0 || isThere(own[index] + old.sliced(places[index].size()))
+        if (index > 0 || isThere(pathIn(index))
             || !isThere(movedHere(places[index], places.sliced(1))))
             place = index;
     }
     if (place == own.size())
         return path;
-    const auto moved = own[place] + old.sliced(places[place].size());
+    const auto moved = pathIn(place);
     return isAbbreviated ? abbreviatingWithTilde(moved) : moved;
 }
 

@@ -500,8 +500,14 @@ return Tool
 
         // Earlier versions haven't noted the synced folder.
         QCOMPARE(movedHere("/home/anna/Downloads/Work", places.sliced(1)), bob + "/下载/Work");
-        // What lies in it may come later than the backup, unless both computers also share that one.
+        // What lies in it may come after the backup, unless both computers also share that one.
         QCOMPARE(movedHere(cloud() + "/Own", places), otherCloud + "/Own");
+        // There the documents lie in it.
+        auto otherPlaces = places;
+        otherPlaces[2] = cloud() + "/Projects";
+        Files::makeFolder(otherCloud + "/Projects/Words");
+        QCOMPARE(
+            movedHere(cloud() + "/Projects/Words", otherPlaces), otherCloud + "/Projects/Words");
         Files::makeFolder(cloud());
         QCOMPARE(restore(), "");
         QCOMPARE(Files::requiredAttributes(program).permissions & 0100, 0100);
