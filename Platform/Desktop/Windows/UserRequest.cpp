@@ -56,13 +56,23 @@ void remember(UserRequest::Clock::time_point time, quint32 window)
     });
 }
 
+/// Leaving a field may store what was typed, and tell that this has failed.
+bool isLeft(const QObject& field, const QKeyEvent& event)
+{
+    // Only editors of several lines have this choice.
+    const auto tabLeaves = field.property("tabChangesFocus");
+    return (event.key() == Qt::Key_Tab || event.key() == Qt::Key_Backtab)
+        && (!tabLeaves.isValid() || tabLeaves.toBool());
+}
+
 /// What is written or corrected in a text asks for nothing.
 bool isTyped(const QKeyEvent& event)
 {
     constexpr auto commands = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
     constexpr std::array answers { Qt::Key_Return, Qt::Key_Enter, Qt::Key_Escape };
     auto* field = QGuiApplication::focusObject();
-    if (!field || std::ranges::count(answers, event.key()) > 0 || event.modifiers() & commands)
+    if (!field || std::ranges::count(answers, event.key()) > 0 || event.modifiers() & commands
+        || isLeft(*field, event))
         return false;
     QInputMethodQueryEvent question(Qt::ImEnabled);
     QCoreApplication::sendEvent(field, &question);

@@ -239,8 +239,19 @@ private Q_SLOTS:
         QVERIFY(!UserRequest::isAwaited(slowMachine));
         QTest::keyClick(field.windowHandle(), Qt::Key_Backspace);
         QVERIFY(!UserRequest::isAwaited(slowMachine));
-        QTest::keyClick(field.windowHandle(), Qt::Key_Return);
-        QVERIFY(UserRequest::isAwaited(slowMachine));
+        // The last two leave a field, which may store what was typed and tell of a failure.
+        for (const auto key : { Qt::Key_Return, Qt::Key_Tab, Qt::Key_Backtab }) {
+            UserRequest::note({});
+            QTest::keyClick(field.windowHandle(), key);
+            QVERIFY(UserRequest::isAwaited(slowMachine));
+        }
+        QTextEdit script;
+        DesktopWindows::activate(script);
+        QVERIFY(QTest::qWaitForWindowActive(&script, patience));
+        UserRequest::note({});
+        QTest::keyClick(script.windowHandle(), Qt::Key_Tab);
+        QCOMPARE(script.toPlainText(), "\t");
+        QVERIFY(!UserRequest::isAwaited(slowMachine));
     }
 
     void whoHasGoneOnIsToldOnceWhereACopyIs()
