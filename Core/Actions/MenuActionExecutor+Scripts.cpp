@@ -179,7 +179,7 @@ private:
             m_panel.emplace(
                 displayTitle(m_item), localized("正在执行…"), 0ms,
                 [self = shared_from_this()] { self->cancelled(); },
-                ProgressPanel::Cancelling::ByButton);
+                ProgressPanel::Cancelling::AskedFor);
     }
 
     void cancelled()

@@ -3,6 +3,7 @@
 #include "Common/Views/Label.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
@@ -33,10 +34,22 @@ public:
     {
         if (!m_isClosable)
             return;
-        if (!cancelsOnlyByButton)
+        if (questionBefore.isEmpty())
             return QDialog::reject();
-        isPutAway = true;
-        hide();
+        const Alert alert {
+            .message = questionBefore,
+            .detail = localized("它还在执行。以后要停止它，请选择「窗口 → 前置全部窗口」。"),
+            .style = Alert::Style::Warning,
+            .buttons = { localized("停止"), localized("继续执行") },
+            .dismissingButton = 1,
+            .warnsOfLoss = true,
+        };
+        alert.ask(this, [this](int button) {
+            if (button == 0)
+                return QDialog::reject();
+            isPutAway = true;
+            hide();
+        });
     }
 
     void setClosable(bool isClosable)
@@ -53,7 +66,7 @@ public:
         }
     }
 
-    bool cancelsOnlyByButton = false;
+    QString questionBefore;
     bool isPutAway = false;
 
 private:
@@ -136,7 +149,10 @@ void ProgressDialogController::showWithoutKeys(OnCancel onCancel)
     DesktopWindows::openPanelWithoutKeys(*m_panel);
 }
 
-void ProgressDialogController::cancelOnlyByButton() { m_panel->cancelsOnlyByButton = true; }
+void ProgressDialogController::askWhenClosed(const QString& title)
+{
+    m_panel->questionBefore = localized("要停止「%@」吗？", title);
+}
 
 void ProgressDialogController::bringBack()
 {

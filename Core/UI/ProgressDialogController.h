@@ -29,8 +29,8 @@ public:
     void show(OnCancel onCancel = {});
     /// The same, for a panel that opens by itself: the window in use keeps the keys.
     void showWithoutKeys(OnCancel onCancel);
-    /// Escape and title bar then only put the panel away.
-    void cancelOnlyByButton();
+    /// Escape and title bar then ask, and put the panel away when the work shall go on.
+    void askWhenClosed(const QString& title);
     /// Shows it again when it was put away.
     void bringBack();
     /// Did the user cancel, by button, Escape or title bar?

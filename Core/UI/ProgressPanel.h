@@ -13,8 +13,8 @@ public:
     using OnCancel = std::function<void()>;
     enum class Cancelling {
         Offered,
-        /// Closing the window only puts it away, until the user turns to the program again.
-        ByButton,
+        /// Closing the window asks first: a script may show one of its own that would be lost.
+        AskedFor,
         Impossible
     };
 

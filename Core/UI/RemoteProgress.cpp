@@ -36,8 +36,8 @@ void RemoteProgress::showUnasked(const QString& progressId, const QString& title
     MainQueue::sync([&] {
         const auto progress = std::make_shared<ProgressDialogController>(
             title, message, true, cancelling != Cancelling::Impossible);
-        if (cancelling == Cancelling::ByButton)
-            progress->cancelOnlyByButton();
+        if (cancelling == Cancelling::AskedFor)
+            progress->askWhenClosed(title);
         m_panels.insert(progressId, progress);
         progress->showWithoutKeys([this, progressId] { userDidCancel(progressId); });
     });

@@ -211,18 +211,23 @@ private Q_SLOTS:
     void allToFrontBringsBackAPanelThatWasPutAway()
     {
         auto& progress = RemoteProgress::shared();
-        progress.showUnasked("script", "Script", {}, ProgressPanel::Cancelling::ByButton);
+        progress.showUnasked("script", "Script", {}, ProgressPanel::Cancelling::AskedFor);
         const auto end = qScopeGuard([&] { progress.close("script"); });
         const auto windows = QApplication::topLevelWidgets();
         const auto panel = std::ranges::find(windows, "Script", &QWidget::windowTitle);
         QVERIFY(panel != windows.end());
+        ScriptedAlerts alerts;
+        alerts.answerNext("继续执行");
         (*panel)->close();
-        QVERIFY(!(*panel)->isVisible());
+        QTRY_VERIFY(!(*panel)->isVisible());
         WindowMenu menu([] { return QList<QWidget*>(); });
         const auto entries = menu.actions();
         const auto entry = std::ranges::find(entries, "前置全部窗口", &QAction::text);
         (*entry)->trigger();
         QVERIFY((*panel)->isVisible());
+        alerts.answerNext("停止");
+        (*panel)->close();
+        QTRY_VERIFY(progress.isCancelled("script"));
     }
 
     void hiddenWindowsKeepTheirPlace()
