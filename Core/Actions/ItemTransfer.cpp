@@ -150,6 +150,7 @@ void ItemTransfer::run()
     Log::debug("[MenuActionExecutor] ", m_kind == Kind::Copy ? "Copied " : "Moved ",
         m_sources.size(), " items to ", m_folder);
     ActionLogger::shared().logSuccess(m_item.title, m_folder, m_sources);
+    tellOfResult(m_item, m_created, m_folder);
     if (m_item.revealAfterAction)
         showResult();
 }

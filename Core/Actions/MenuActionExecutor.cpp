@@ -59,12 +59,6 @@ QString successText(const MenuItem& item)
         : localized("执行完成");
 }
 
-/// Whoever has may still look, and needs no list of all that went well.
-bool hasUserJustAsked()
-{
-    return UserRequest::Clock::now() - UserRequest::latest() < std::chrono::seconds(10);
-}
-
 bool isReportedByInstaller(const std::exception_ptr& error)
 {
     const auto installError = errorAs<HelperInstaller::InstallError>(error);
@@ -183,17 +177,10 @@ void MenuActionExecutor::finishExecution(
     };
     if (outcome) {
         Log::debug("[MenuActionExecutor] Completed: ", item.title);
-        const bool isTold = item.notifyType == NotifyType::notification
-            || item.notifyType == NotifyType::resultDialog;
-        const bool hasFolder
-            = item.actionType == ActionType::copyTo || item.actionType == ActionType::moveTo;
-        if (isTold && hasFolder)
-            postWithFolder({ .title = displayTitle(item),
-                               .body = successText(item),
-                               .staysInList = !hasUserJustAsked() },
-                expandingTilde(item.targetPath.value_or(QString())));
-        else if (isTold)
-            sendNotification(displayTitle(item), successText(item), !hasUserJustAsked());
+        // Copies and moves also show what they have made.
+        if (tellsOfItsEnd(item) && item.actionType != ActionType::copyTo
+            && item.actionType != ActionType::moveTo)
+            sendNotification(displayTitle(item), successText(item), !UserRequest::isRecent());
         if (item.playSound)
             playSound(item.soundPath);
         return report(outcome);

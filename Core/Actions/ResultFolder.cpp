@@ -12,10 +12,14 @@
 
 namespace {
 
-/// It may lie on a share that has gone since.
-void openInBackground(const QString& folder)
+std::function<void()> showing(const QStringList& made, const QString& folder)
 {
-    GlobalQueue::post([folder] { Workspace::shared().open(folder); });
+    return [made, folder] {
+        if (!made.isEmpty())
+            return Workspace::shared().reveal(made);
+        // It may lie on a share that has gone since.
+        GlobalQueue::post([folder] { Workspace::shared().open(folder); });
+    };
 }
 
 void post(UserNotification notification, std::function<void()> show)
@@ -26,16 +30,17 @@ void post(UserNotification notification, std::function<void()> show)
 
 }
 
+bool tellsOfItsEnd(const MenuItem& item)
+{
+    return item.notifyType == NotifyType::notification
+        || item.notifyType == NotifyType::resultDialog;
+}
+
 void showInFolder(const MenuItem& item, const QStringList& made, const QString& folder)
 {
-    const auto show = [made, folder] {
-        if (made.isEmpty())
-            openInBackground(folder);
-        else
-            Workspace::shared().reveal(made);
-    };
+    const auto show = showing(made, folder);
     // The one that tells of the item's end leads there, too.
-    const bool isTold = item.notifyType != NotifyType::none;
+    const bool isTold = tellsOfItsEnd(item);
     MainQueue::post([title = displayTitle(item), isTold, folder, show] {
         if (UserRequest::isAwaited(UserRequest::Clock::duration::max()))
             show();
@@ -47,7 +52,14 @@ void showInFolder(const MenuItem& item, const QStringList& made, const QString& 
     });
 }
 
-void postWithFolder(const UserNotification& notification, const QString& folder)
+void tellOfResult(const MenuItem& item, const QStringList& made, const QString& folder)
 {
-    post(notification, [folder] { openInBackground(folder); });
+    if (!tellsOfItsEnd(item))
+        return;
+    MainQueue::post([title = displayTitle(item), show = showing(made, folder)] {
+        post({ .title = title,
+                 .body = localized("执行完成"),
+                 .staysInList = !UserRequest::isRecent() },
+            show);
+    });
 }

@@ -310,6 +310,8 @@ UserRequest::Clock::time_point UserRequest::latest()
     return watchedWindow ? std::max(request, Clock::now() - timeToLeave) : request;
 }
 
+bool UserRequest::isRecent() { return Clock::now() - latest() < 10s; }
+
 UserRequest::Clock::duration UserRequest::pause()
 {
     return Clock::now() - std::max(latest(), latestTyping.load());

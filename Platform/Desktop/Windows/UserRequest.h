@@ -26,6 +26,8 @@ void lastWhileWatched(QWidget& window);
 /// Is it such a window, and has it the keys?
 bool isWatched(const QWindow& window);
 Clock::time_point latest();
+/// Whoever has just asked may still look, and needs no list of all that went well.
+bool isRecent();
 /// How long the user has neither clicked nor typed in our windows.
 Clock::duration pause();
 

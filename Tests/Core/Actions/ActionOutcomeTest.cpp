@@ -53,7 +53,7 @@ private Q_SLOTS:
         ActionRunner actions;
         for (const auto waited : { 1s, 60s }) {
             UserRequest::note(UserRequest::Clock::now() - waited);
-            MenuItem item("Item", ActionType::copyTo);
+            MenuItem item("Item", ActionType::script);
             item.notifyType = NotifyType::notification;
             MenuActionExecutor::shared().finishExecution(item, {}, {});
         }

@@ -191,8 +191,12 @@ private Q_SLOTS:
         QTRY_COMPARE(actions.workspace.lastCall(), "reveal " + target + "/.bashrc 2");
         QCOMPARE(actions.actionLog().last(),
             "Transfer → " + target + " [" + actions.path(".bashrc") + "]");
+        // Among thousands of files nobody would find the new ones.
+        item.revealAfterAction = false;
+        QVERIFY(actions.run(item, { first }));
+        QTRY_COMPARE(actions.notifications.posted().size(), 3);
         actions.notifications.click(actions.notifications.posted().last().identifier);
-        QTRY_COMPARE(actions.workspace.lastCall(), "open " + target);
+        QTRY_COMPARE(actions.workspace.lastCall(), "reveal " + target + "/a 3.txt");
 
         const auto version = actions.folder("v1.2");
         const auto title = actions.file("Dr. Meier");
