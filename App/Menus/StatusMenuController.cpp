@@ -216,6 +216,9 @@ void StatusMenuController::onMenuItemAction(const MenuEntry& entry)
     }
     if (entry.isAlternate)
         item->execPrivilege = ExecPrivilege::root;
+    else if (item->isDynamic)
+        // Questions and messages name what was chosen.
+        item->title = entry.title;
     Log::info(
         "[StatusMenu] Executing menu item: ", item->title, ", action_type=", item->actionType);
     if (item->actionType == ActionType::script) {

@@ -290,6 +290,30 @@ private Q_SLOTS:
         QCOMPARE(notifications.posted().size(), 1);
     }
 
+    void asksByTheChangedTitle()
+    {
+        ScriptedAlerts alerts;
+        ScriptedDesktop desktop;
+        ScriptedMenus menus;
+        auto start = item("Start", ActionType::plugin);
+        start.pluginId = "reminders";
+        start.pluginMenuId = "menu";
+        start.isDynamic = true;
+        start.requireConfirm = true;
+        MenuManager::shared().save(start);
+        PluginTitleLocalizer::shared().setPluginTitles({
+            .localizedString = {},
+            .dynamicTitle = [](const auto&...) { return QString("Stop"); },
+        });
+        StatusMenuController controller;
+        controller.showStatusItem();
+        menus.choice = "Stop";
+        alerts.answerNext("取消");
+        desktop.clickStatusIcon(StatusIcon::Button::Right);
+        QTRY_COMPARE(alerts.lastMessage(), "确定要执行「Stop」吗？");
+        PluginTitleLocalizer::shared().setPluginTitles({});
+    }
+
 private:
     TestContainer m_container;
     StatementCounter m_statements;
