@@ -7,7 +7,9 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/TruncatedNumber.h"
 
+#include <algorithm>
 #include <luajit-2.1/lua.hpp>
+#include <malloc.h>
 #include <QScopeGuard>
 
 namespace {
@@ -16,6 +18,8 @@ constexpr int instructionLimit = 10'000'000;
 constexpr auto* instructionLimitExceeded = "Script exceeded instruction limit";
 // Even a protected call takes some memory.
 constexpr quint64 reserveForCollecting = 1024 * 1024;
+/// So much takes long enough that nobody notices the tidying.
+constexpr quint64 muchMemory = 32 * 1024 * 1024;
 // Callbacks of string.gsub nest on the stack of the thread, and LuaJIT doesn't count them: endless
 // recursion has to meet the end of Lua's own stack first. One of those takes up to half of this.
 constexpr size_t stackSize = 256 * 1024 * 1024;
@@ -91,8 +95,10 @@ void* LuaEngine::luaEngineAlloc(void* engine, void* block, size_t oldSize, size_
         return nullptr;
     }
     void* resized = realloc(block, newSize);
-    if (resized)
+    if (resized) {
         bytesInUse = others + newSize;
+        owner.m_mostBytesInUse = std::max(owner.m_mostBytesInUse, bytesInUse);
+    }
     return resized;
 }
 
@@ -167,14 +173,22 @@ void LuaEngine::enter(const Work& work)
         m_isScriptEnded = false;
         lua_sethook(state, luaInstructionLimitHook, LUA_MASKCOUNT, instructionLimit);
         m_undos.clear();
+        m_mostBytesInUse = m_bytesInUse;
     }
+    const auto bytesBefore = m_bytesInUse;
     const int status = lua_cpcall(state, runEntry, const_cast<Work*>(&work));
     if (!m_caller)
         lua_sethook(state, nullptr, 0, 0);
     const auto makeRoom = qScopeGuard([&] {
+        if (m_caller)
+            return;
+        const bool hasTakenMuch = m_mostBytesInUse > bytesBefore + muchMemory;
         // Code that has caught the error leaves no memory to the next, either.
-        if (!m_caller && m_isFull)
+        if (m_isFull || hasTakenMuch)
             collectGarbage();
+        // The program runs for days, and would keep what lies between other blocks.
+        if (hasTakenMuch)
+            malloc_trim(0);
     });
 
     if (status == 0)

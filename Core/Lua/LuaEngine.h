@@ -151,6 +151,8 @@ private:
     const std::shared_ptr<SerialQueue> m_queue;
     lua_State* m_state = nullptr;
     quint64 m_bytesInUse = 0;
+    /// Since the code was entered from outside.
+    quint64 m_mostBytesInUse = 0;
     bool m_isClosing = false;
     /// Has an allocation failed?
     bool m_isFull = false;

@@ -254,6 +254,13 @@ private Q_SLOTS:
         });
     }
 
+    /// The program runs for days after it.
+    void memoryOfHeavyWorkIsGivenBack()
+    {
+        m_sandbox->run("local t = {} for i = 1, 1000 do t[i] = ('x'):rep(1e5) .. i end");
+        m_sandbox->onQueue([&] { QVERIFY(m_sandbox->api().engine().memoryUsage() < 10'000'000); });
+    }
+
     void whoCatchesTheEndOfTheMemoryGoesOn()
     {
         // Large pieces, then small ones up to the last byte.
