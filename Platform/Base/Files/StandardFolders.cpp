@@ -30,6 +30,17 @@ bool isThere(const QString& path)
     return answerWithin(1s, [path] { return Files::exists(path); }).value_or(false);
 }
 
+/// People often choose a folder of their own in the synced one, and call it the same everywhere.
+/// Where does what lies around it lie here? Empty for other paths.
+QString movedAround(const QString& chosenThere, const QString& chosenHere, const QString& path)
+{
+    const auto folder = chosenThere.section('/', 0, -2);
+    const bool isCalledTheSame = chosenThere.section('/', -1) == chosenHere.section('/', -1);
+    return isCalledTheSame && path.startsWith(folder + '/')
+        ? chosenHere.section('/', 0, -2) + path.sliced(folder.size())
+        : QString();
+}
+
 }
 
 QString homeFolder(uint user)
@@ -107,9 +118,12 @@ QString movedHere(const QString& path, const QStringList& notedPlaces)
             || !isThere(movedHere(places[index], places.sliced(1))))
             place = index;
     }
-    if (place == own.size())
+    auto moved = place == own.size() ? old : pathIn(place);
+    const auto synced = movedAround(places.first(), own.first(), old);
+    if (!synced.isEmpty() && synced != moved && !isThere(moved) && isThere(synced))
+        moved = synced;
+    else if (place == own.size())
         return path;
-    const auto moved = pathIn(place);
     return isAbbreviated ? abbreviatingWithTilde(moved) : moved;
 }
 

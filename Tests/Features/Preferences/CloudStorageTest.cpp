@@ -508,6 +508,13 @@ return Tool
         Files::makeFolder(otherCloud + "/Projects/Words");
         QCOMPARE(
             movedHere(cloud() + "/Projects/Words", otherPlaces), otherCloud + "/Projects/Words");
+        // There and here a folder in it was chosen.
+        otherPlaces = places;
+        otherPlaces[0] = "/home/anna/Dropbox/Chosen";
+        CloudFolder::shared().pick(otherCloud + "/Chosen");
+        QCOMPARE(movedHere("~/Dropbox/Projects", otherPlaces), otherCloud + "/Projects");
+        QCOMPARE(movedHere("~/Dropbox/Gone", otherPlaces), "~/Dropbox/Gone");
+        CloudFolder::shared().pick(otherCloud);
         Files::makeFolder(cloud());
         QCOMPARE(restore(), "");
         QCOMPARE(Files::requiredAttributes(program).permissions & 0100, 0100);
