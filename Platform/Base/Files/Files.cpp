@@ -77,14 +77,29 @@ void refuseWayIntoItself(const QString& source, const QString& destination)
         fail(Access::Writing, source, EDEADLK);
 }
 
+QByteArray nameOf(const QString& path) { return pathBytes(path.section('/', -1)); }
+
+FileDescriptor openParent(const QString& path)
+{
+    return FileDescriptor(
+        open(pathBytes(parentOf(path)).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+}
+
+/// All at once: a part of it would pass for the whole.
+void removeCopy(const QString& copy)
+{
+    const auto parent = openParent(copy);
+    HiddenItem unwanted(parent.number(), nameOf(copy));
+    if (!unwanted.take(nameOf(copy)) || !unwanted.remove())
+        Log::warning("[Files] An unfinished move has left its copy: ", copy);
+}
+
 /// The original gets hidden before anything of it goes: should this process be killed, no
 /// part of a folder stays beside the complete copy.
 void removeOriginal(const QString& source, const QString& copy, const CopiedItems& copied)
 {
-    const auto path = pathBytes(source);
-    const auto name = path.mid(path.lastIndexOf('/') + 1);
-    const FileDescriptor parent(
-        open(pathBytes(parentOf(source)).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    const auto name = nameOf(source);
+    const auto parent = openParent(source);
     HiddenItem original(parent.number(), name);
     if (!original.take(name)) {
         // Somebody has deleted it already.
@@ -101,7 +116,7 @@ void removeOriginal(const QString& source, const QString& copy, const CopiedItem
     } catch (const FileError& error) {
         // The copy lacks the change, and has just appeared, so nobody uses it yet.
         if (original.show(source) && error.systemError == EINPROGRESS)
-            Files::remove(copy);
+            removeCopy(copy);
         throw;
     }
     if (!original.remove()) {

@@ -23,6 +23,10 @@
 namespace {
 
 constexpr auto hiddenStart = ".copy-";
+/// Beside a note, a link to the name that the original had. One of these stands before it.
+constexpr auto originalEnd = ".original";
+constexpr char inHiddenFolder = '+';
+constexpr char itselfHidden = '-';
 
 struct Notes {
     std::mutex mutex;
@@ -66,6 +70,12 @@ int lookupError(const QByteArray& path)
 
 bool isMissing(const QByteArray& path) { return lookupError(path) == ENOENT; }
 
+void removeNote(const QByteArray& note)
+{
+    unlink((note + originalEnd).constData());
+    unlink(note.constData());
+}
+
 /// Answers the error of the system, or 0.
 int removeAll(const QByteArray& item)
 {
@@ -78,19 +88,44 @@ int removeAll(const QByteArray& item)
     return error == ENOENT ? 0 : error;
 }
 
+/// In no other folder, whoever has put links on the way meanwhile.
+void bringBack(const QByteArray& hidden, const QByteArray& original)
+{
+    const auto end = hidden.lastIndexOf('/') + 1;
+    const auto hiddenName = hidden.mid(end);
+    const auto name = original.mid(1);
+    constexpr int flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
+    const FileDescriptor folder(open(hidden.left(end).constData(), flags));
+    const auto freeName
+        = pathBytes(uniqueDestinationPath(pathText(hidden.left(end) + name)).section('/', -1));
+    if (original.front() == itselfHidden) {
+        renameExclusively(
+            folder.number(), hiddenName.constData(), folder.number(), freeName.constData());
+        return;
+    }
+    const FileDescriptor ownFolder(
+        openat(folder.number(), hiddenName.constData(), flags | O_NOFOLLOW));
+    renameExclusively(ownFolder.number(), name.constData(), folder.number(), freeName.constData());
+    unlinkat(folder.number(), hiddenName.constData(), AT_REMOVEDIR);
+}
+
 /// The note stays while the item can't be removed, or its disk isn't there.
-void removeNoted(const QByteArray& note)
+void tidyNoted(const QByteArray& note)
 {
     const auto item = linkTarget(note);
+    const auto original = linkTarget(note + originalEnd);
     const auto folder = item.left(item.lastIndexOf('/') + 1);
     if (isMissing(folder) || DiskPlaces::isDiskMissing(pathText(folder)))
         return;
     if (!isMissing(item)) {
-        Log::warning("[Files] Removing what a killed process has left: ", pathText(item));
-        removeAll(item);
+        Log::warning("[Files] Tidying what a killed process has left: ", pathText(item));
+        if (original.isEmpty())
+            removeAll(item);
+        else
+            bringBack(item, original);
     }
     if (isMissing(item))
-        unlink(note.constData());
+        removeNote(note);
 }
 
 }
@@ -117,6 +152,17 @@ HiddenItem::~HiddenItem()
     const int error = lookupError(throughFolder(m_folder) + '/' + m_name);
     // In a folder that we may not even look into, nothing was made.
     if (error == ENOENT || error == EACCES)
+        removeNote(m_note);
+}
+
+void HiddenItem::noteOriginal(char place, const QByteArray& name) const
+{
+    if (m_note.isEmpty())
+        return;
+    const auto original = m_note + originalEnd;
+    unlink(original.constData());
+    // Without it, nobody may remove the item.
+    if (symlink((place + name).constData(), original.constData()) != 0)
         unlink(m_note.constData());
 }
 
@@ -131,6 +177,7 @@ bool HiddenItem::take(const QByteArray& name)
         // Kept open: whoever owns the folder around it could put a link in its place.
         constexpr int flags = O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
         FileDescriptor ownFolder(openat(m_folder, m_name.constData(), flags));
+        noteOriginal(inHiddenFolder, name);
         if (ownFolder && hide(ownFolder.number(), name)) {
             m_ownFolder = std::move(ownFolder);
             m_item = name;
@@ -139,11 +186,14 @@ bool HiddenItem::take(const QByteArray& name)
         removeEmptyFolder();
     }
     // A full disk takes no new folder, and write-protected folders can't go into another one.
+    noteOriginal(itselfHidden, name);
     return hide(m_folder, m_name);
 }
 
 bool HiddenItem::remove() const
 {
+    if (!m_note.isEmpty())
+        unlink((m_note + originalEnd).constData());
     const int error = removeAll(throughFolder(folder()) + '/' + m_item);
     // On a network disk it may hold what is still open. Then the next start removes it.
     removeEmptyFolder();
@@ -180,8 +230,10 @@ void HiddenItem::keepNotesIn(const QString& folder)
     if (left.isEmpty())
         return;
     GlobalQueue::post([path, left] {
-        for (const auto& name : left)
-            removeNoted(path + '/' + pathBytes(name));
+        for (const auto& name : left) {
+            if (!name.endsWith(originalEnd))
+                tidyNoted(path + '/' + pathBytes(name));
+        }
     });
 }
 

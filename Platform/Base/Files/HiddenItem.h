@@ -6,7 +6,8 @@
 #include <QString>
 
 /// A hidden name beside an item, for a copy that isn't complete yet or an original that is going.
-/// When this process is killed, the next start of the program removes what lies there.
+/// When this process is killed, the next start of the program removes what lies there. But an
+/// original comes back until `remove` has begun: it may hold a change that its copy lacks.
 class HiddenItem {
 public:
     /// In the open folder that holds, or will hold, the item of this name.
@@ -33,6 +34,7 @@ public:
     static bool isNoted(const QByteArray& name);
 
 private:
+    void noteOriginal(char place, const QByteArray& name) const;
     void removeEmptyFolder() const;
 
     const int m_folder;

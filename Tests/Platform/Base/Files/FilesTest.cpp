@@ -497,6 +497,55 @@ private Q_SLOTS:
         }
     }
 
+    void aKilledMoveLosesNoChange_data()
+    {
+        QTest::addColumn<int>("mode");
+        QTest::newRow("folder") << 0700;
+        QTest::newRow("folder that can't go into another one") << 0500;
+    }
+    void aKilledMoveLosesNoChange()
+    {
+        QFETCH(int, mode);
+        const OrdinaryRights rights;
+        const QTemporaryDir disk, notes;
+        const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
+        const auto source = disk.filePath("folder");
+        const auto copy = otherDisk.filePath("folder");
+        const auto work = [&](const std::function<void()>& begin) {
+            HiddenItem::keepNotesIn(notes.path());
+            begin();
+            Files::move(source, copy);
+        };
+        bool isDone = false;
+        for (int lastChange = 1; !isDone; ++lastChange) {
+            Files::makeFolder(source + "/folder");
+            Files::replaceContents(source + "/folder/file", "text");
+            chmod(QFile::encodeName(source).constData(), mode);
+            QByteArray saved = "text";
+            int changes = 0;
+            isDone = HaltedProcess::run(work, HaltedProcess::changesFiles, [&] {
+                if (saved == "text" && Files::exists(copy)) {
+                    saved = "changed";
+                    Files::writeContents(source + "/folder/file", saved);
+                }
+                return ++changes < lastChange;
+            });
+
+            HiddenItem::keepNotesIn(notes.path());
+            QTRY_COMPARE(Files::list(notes.path()), QStringList());
+            QCOMPARE(Files::list(disk.path()), QStringList("folder"));
+            QCOMPARE(Files::contents(source + "/folder/file"), saved);
+            if (Files::exists(copy))
+                QCOMPARE(Files::contents(copy + "/folder/file"), "text");
+            QVERIFY(!isDone || !Files::exists(copy));
+            for (const auto& left : { source, copy }) {
+                chmod(QFile::encodeName(left).constData(), 0700);
+                if (Files::exists(left))
+                    Files::remove(left);
+            }
+        }
+    }
+
     void lockedItems_data()
     {
         QTest::addColumn<QString>("locked");
