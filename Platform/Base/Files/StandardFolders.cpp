@@ -110,6 +110,9 @@ QString movedHere(const QString& path, const QStringList& notedPlaces)
         if (!isInside || (!isHome && isSwitchedOff)
             || (place != own.size() && places[index].size() <= places[place].size()))
             continue;
+        // The user may have chosen another one since, such as a copy of it on a stick.
+        if (index == 0 && places.last() == own.last() && isThere(old))
+            continue;
         // A standard folder may lie in the synced one there, but not here.
         if (place == 0 && !isThere(pathIn(index)) && isThere(pathIn(0)))
             continue;

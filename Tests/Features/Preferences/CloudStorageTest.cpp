@@ -515,6 +515,12 @@ return Tool
         QCOMPARE(movedHere("~/Dropbox/Projects", otherPlaces), otherCloud + "/Projects");
         QCOMPARE(movedHere("~/Dropbox/Gone", otherPlaces), "~/Dropbox/Gone");
         CloudFolder::shared().pick(otherCloud);
+        // Here a copy of it was chosen.
+        otherPlaces = placesOfUser();
+        otherPlaces[0] = bob + "/Dropbox";
+        QCOMPARE(movedHere("~/Dropbox/Projects", otherPlaces), otherCloud + "/Projects");
+        Files::makeFolder(bob + "/Dropbox/Projects");
+        QCOMPARE(movedHere("~/Dropbox/Projects", otherPlaces), "~/Dropbox/Projects");
         Files::makeFolder(cloud());
         QCOMPARE(restore(), "");
         QCOMPARE(Files::requiredAttributes(program).permissions & 0100, 0100);
