@@ -5,6 +5,7 @@
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Queues/Background.h"
 
+#include <algorithm>
 #include <array>
 #include <pwd.h>
 #include <QDir>
@@ -39,6 +40,14 @@ QString movedAround(const QString& chosenThere, const QString& chosenHere, const
     return isCalledTheSame && path.startsWith(folder + '/')
         ? chosenHere.section('/', 0, -2) + path.sliced(folder.size())
         : QString();
+}
+
+/// Some systems mount sticks below "/media", others below "/run/media".
+QString onOtherSystem(const QString& path)
+{
+    if (path.startsWith("/run/media/"))
+        return path.sliced(4);
+    return path.startsWith("/media/") ? "/run" + path : QString();
 }
 
 }
@@ -99,6 +108,7 @@ QString movedHere(const QString& path, const QStringList& notedPlaces)
         return path;
     const bool isAbbreviated = path == "~" || path.startsWith("~/");
     const auto old = isAbbreviated ? places.last() + path.sliced(1) : path;
+    const bool isStillThere = places.last() == own.last() && isThere(old);
     const auto pathIn
         = [&](qsizetype index) { return own[index] + old.sliced(places[index].size()); };
     auto place = own.size();
@@ -111,7 +121,7 @@ QString movedHere(const QString& path, const QStringList& notedPlaces)
             || (place != own.size() && places[index].size() <= places[place].size()))
             continue;
         // The user may have chosen another one since, such as a copy of it on a stick.
-        if (index == 0 && places.last() == own.last() && isThere(old))
+        if (index == 0 && isStillThere)
             continue;
         // A standard folder may lie in the synced one there, but not here.
         if (place == 0 && !isThere(pathIn(index)) && isThere(pathIn(0)))
@@ -122,10 +132,14 @@ QString movedHere(const QString& path, const QStringList& notedPlaces)
             place = index;
     }
     auto moved = place == own.size() ? old : pathIn(place);
-    const auto synced = movedAround(places.first(), own.first(), old);
-    if (!synced.isEmpty() && synced != moved && !isThere(moved) && isThere(synced))
-        moved = synced;
-    else if (place == own.size())
+    if (!isThere(moved)) {
+        const QStringList others { isStillThere ? old : QString(),
+            movedAround(places.first(), own.first(), old), onOtherSystem(moved) };
+        const auto found = std::ranges::find_if(
+            others, [](const QString& other) { return !other.isEmpty() && isThere(other); });
+        moved = found == others.end() ? moved : *found;
+    }
+    if (place == own.size() && moved == old)
         return path;
     return isAbbreviated ? abbreviatingWithTilde(moved) : moved;
 }

@@ -521,6 +521,9 @@ return Tool
         QCOMPARE(movedHere("~/Dropbox/Projects", otherPlaces), otherCloud + "/Projects");
         Files::makeFolder(bob + "/Dropbox/Projects");
         QCOMPARE(movedHere("~/Dropbox/Projects", otherPlaces), "~/Dropbox/Projects");
+        // Here the documents have got another folder since.
+        otherPlaces[2] = bob + "/Dropbox";
+        QCOMPARE(movedHere("~/Dropbox/Projects", otherPlaces), "~/Dropbox/Projects");
         Files::makeFolder(cloud());
         QCOMPARE(restore(), "");
         QCOMPARE(Files::requiredAttributes(program).permissions & 0100, 0100);
