@@ -150,6 +150,7 @@ void LuaPluginManager::unloadAllNow()
         // What is typed there may belong to a configuration that is being replaced.
         RemoteForms::shared().removeAll(id);
         unloadPluginEnvironment(id);
+        WebPages::shared().removeAll(id);
     }
     {
         std::scoped_lock lock(m_stateLock);
@@ -250,6 +251,7 @@ void LuaPluginManager::applyChange(const QString& action, const QString& pluginI
         // Those of earlier versions, too.
         RemoteForms::shared().removeAll(pluginId);
         unloadPluginEnvironment(pluginId);
+        WebPages::shared().removeAll(pluginId);
         forget(pluginId);
         // The plugin may have saved something while it ended.
         if (action == PluginNotification::uninstall)
@@ -324,6 +326,8 @@ void LuaPluginManager::unloadOutdated()
         if (!isLoadedAgain)
             RemoteForms::shared().removeAll(id);
         unloadPluginEnvironment(id);
+        if (!isLoadedAgain)
+            WebPages::shared().removeAll(id);
         forget(id);
         PluginConfigCache::shared().invalidate(id);
     }

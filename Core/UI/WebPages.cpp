@@ -157,6 +157,18 @@ void WebPages::closeAll(const QStringList& ids)
     });
 }
 
+void WebPages::removeAll(const QString& owner)
+{
+    MainQueue::post([this, owner] {
+        QStringList ids;
+        for (const auto& [id, window] : m_windows) {
+            if (window->owner == owner)
+                ids.append(id);
+        }
+        closeAll(ids);
+    });
+}
+
 void WebPages::leaveToUser(const QString& id)
 {
     MainQueue::post([this, id] {

@@ -21,6 +21,9 @@ public:
     void close(const QString& id);
     /// Passes over those that have closed before.
     void closeAll(const QStringList& ids);
+    /// Those of this plugin that are still open when it has gone: callbacks of forms that had
+    /// stayed open over an update may have opened them.
+    void removeAll(const QString& owner);
     /// For a plugin that can't go on: closes it unless the user has clicked or typed there. Then it
     /// stays until they close it.
     void leaveToUser(const QString& id);

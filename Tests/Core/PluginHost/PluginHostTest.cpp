@@ -12,6 +12,7 @@
 #include "Core/Plugins/PluginSettings.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Core/UI/GlobalHotkeys.h"
+#include "Core/UI/WebPages.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
 #include "Tests/Support/Background.h"
@@ -608,10 +609,12 @@ private Q_SLOTS:
                         end
                         app.thread.create(function() app.thread.sleep(10) note("worked") end)
                         app.timer.after(0.01, function() note("reminded") end)
+                        app.webview.open { html = "Typed", closable = false }
                     end,
                     onCancel = function() note("cancelled") end }
             end))",
-            R"(, "permissions": ["database", "timer"])");
+            R"(, "permissions": ["database", "timer", "webview"])");
+        PluginConsentManager::shared().setConsent("test.form", "webview", true);
         PluginConsentManager::shared().setConsent("test.form", "database", true);
         LuaPluginManager host;
         const auto loads = [&] { return plugin.notes().count("load"); };
@@ -641,9 +644,12 @@ private Q_SLOTS:
         QTRY_VERIFY(UserActs::openDialog("Form"));
         host.handlePluginChanged(PluginNotification::update, "test.form");
         QTRY_COMPARE(loads(), 4);
+        if (QFile::exists(Bundle::main().helperPrograms() + "/web-panels"))
+            QTRY_VERIFY(WebPages::shared().isAnyOpen("test.form"));
         plugin.setEnabled(false);
         host.handlePluginChanged(PluginNotification::disable, "test.form");
         QTRY_VERIFY(!UserActs::openDialog("Form"));
+        QTRY_VERIFY(!WebPages::shared().isAnyOpen("test.form"));
 
         const auto restore = [&] { host.runWithoutPlugins([] {}); };
         const auto reload = [&] { host.reloadAllPlugins(); };
