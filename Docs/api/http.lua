@@ -36,7 +36,7 @@ function app.http.get(url, headers) end
 ---app.http.post("https://example.com/login", form, { ["Content-Type"] = "application/x-www-form-urlencoded" })
 ---```
 ---@param url string
----@param data string|table a table is sent as JSON. A text goes as it is and without a type, so name one: `{ ["Content-Type"] = "text/plain" }`. `""` when there is nothing to send
+---@param data string|table a table is sent as JSON. A text goes as it is and without a type, so name one: `{ ["Content-Type"] = "text/plain" }`. `""` when there is nothing to send. **`nil` sends nothing, too**, so a file goes as `assert(app.file.read(path))`: without `assert`, one that can't be read would replace what the server has
 ---@param headers? table<string, string|number>
 ---@return app.http.Response? response
 ---@return Failure? failure

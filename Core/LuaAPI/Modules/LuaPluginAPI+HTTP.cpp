@@ -41,6 +41,9 @@ LuaResult post(LuaPluginAPI& api, const LuaArguments& arguments)
         return LuaResult::failure("Missing URL argument");
     const auto& data = arguments.valueUnlessFailed(1);
     const auto& headers = arguments.value(2);
+    // Meant by some, but not by who sends what couldn't be read.
+    if (data.isNull())
+        api.noteOnce("app.http.post sends nothing, as argument 2 is nil");
     return requestOrPerform(api, "http.post",
         { { "url", *url }, { "data", data }, { "headers", headers } },
         [&] { return PluginHttp::post(*url, data, headers); });

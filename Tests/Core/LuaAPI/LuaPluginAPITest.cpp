@@ -183,6 +183,9 @@ private Q_SLOTS:
                    "app.shell.execute doesn't use the function that it gets as argument 2",
                    "app.http.get: Functions can't be stored or sent"
                };
+        QTest::newRow("a file that couldn't be read")
+            << "app.http.post('nowhere', app.file.read('none'), {})"
+            << QStringList { "app.http.post sends nothing, as argument 2 is nil" };
         QTest::newRow("colon in place of a dot")
             << "app.string:length('abc') app.timer:start(9, print)"
             << QStringList { "app.string.length needs a dot before it, not a colon",
