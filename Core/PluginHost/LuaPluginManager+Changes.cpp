@@ -99,6 +99,7 @@ void LuaPluginManager::unloadPluginEnvironment(const QString& pluginId)
     }
     if (unloaded)
         unloaded->unloadAndWait();
+    RemoteForms::shared().loadAnew(pluginId);
 }
 
 void LuaPluginManager::retire(LuaPluginAPI& api, const QString& pluginId)

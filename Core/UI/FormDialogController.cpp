@@ -367,9 +367,22 @@ Value::Dictionary FormDialogController::collectValues() const
     return values;
 }
 
+bool FormDialogController::endLoading()
+{
+    const bool wasLoading = isLoading();
+    for (auto* field : std::as_const(m_controlMap))
+        field->setLoading(false);
+    updateSubmitButtonState();
+    return wasLoading;
+}
+
+bool FormDialogController::isLoading() const
+{
+    return std::ranges::any_of(
+        m_controlMap, [](const FormField* field) { return field->isLoading(); });
+}
+
 void FormDialogController::updateSubmitButtonState()
 {
-    const auto isLoading = std::ranges::any_of(
-        m_controlMap, [](const FormField* field) { return field->isLoading(); });
-    setEnabledKeepingKeys(*m_submitButton, !isLoading);
+    setEnabledKeepingKeys(*m_submitButton, !isLoading());
 }

@@ -52,6 +52,9 @@ public:
         const std::optional<QString>& defaultValue = {});
     void setFieldValue(const QString& fieldId, const Value& value);
     void setFieldEnabled(const QString& fieldId, bool enabled);
+    /// Lets the user go on without what is still loading. False when nothing is. On the main
+    /// thread.
+    bool endLoading();
     void setFieldPlaceholder(const QString& fieldId, const QString& placeholder);
 
     /// What the fields hold now, by their ids.
@@ -74,6 +77,7 @@ private:
     /// Runs at once on the main thread. From another it is posted, and dropped when the form has
     /// gone by then.
     void onMainThread(std::function<void(FormDialogController& form)> change);
+    bool isLoading() const;
     void updateSubmitButtonState();
 
     QPointer<QDialog> m_panel;

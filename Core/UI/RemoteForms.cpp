@@ -211,6 +211,16 @@ void RemoteForms::removeUntouched(const QString& owner)
     });
 }
 
+void RemoteForms::loadAnew(const QString& owner)
+{
+    MainQueue::post([this, owner] {
+        for (const auto& formId : m_owners.keys(owner)) {
+            if (m_forms.value(formId)->endLoading())
+                enqueueEvent(formId, { .type = "onLoad" });
+        }
+    });
+}
+
 bool RemoteForms::isAnyOpen(const QString& owner) const
 {
     return MainQueue::sync([&] { return !m_owners.keys(owner).isEmpty(); });

@@ -43,6 +43,9 @@ public:
     void removeAll(const QString& owner);
     /// Leaves those open in which the user has entered something.
     void removeUntouched(const QString& owner);
+    /// For those left: what they were waiting for has ended with its plugin. `onLoad` may begin it
+    /// anew, but nobody has to wait for that.
+    void loadAnew(const QString& owner);
     bool isAnyOpen(const QString& owner) const;
     /// Has the user typed something into a form that this would take away? On the main thread.
     bool isAnyFilledIn(const QString& owner) const;

@@ -28,6 +28,7 @@
 #include "Tests/Support/UserActs.h"
 
 #include <QApplication>
+#include <QComboBox>
 #include <QElapsedTimer>
 #include <QFile>
 #include <QLineEdit>
@@ -663,6 +664,36 @@ private Q_SLOTS:
         }
         inBackground([&] { host.unloadAllPlugins(); });
         QVERIFY(!plugin.notes().contains("cancelled"));
+    }
+
+    /// What it waits for ends with the old version.
+    void aLoadingFormGoesOnAfterAnUpdate()
+    {
+        InstalledPlugin plugin("test.loading", R"(
+            self:registerHandler("go", function()
+                app.dialog.form { title = "Form", fields = {
+                        { type = "text", id = "note", label = "Note" },
+                        { type = "select", id = "kind", label = "Kind", loading = true } },
+                    onLoad = function(form)
+                        note("asked")
+                        local wait = self.wait or 60000
+                        self.wait = 10
+                        app.thread.create(function()
+                            app.thread.sleep(wait)
+                            form:setFieldOptions("kind", { "letter" })
+                        end)
+                    end }
+            end))");
+        LuaPluginManager host;
+        inBackground([&] { host.reloadAllPlugins(); });
+        run(host, "test.loading");
+        QTRY_VERIFY(UserActs::openDialog("Form"));
+        auto& form = *UserActs::openDialog("Form");
+        form.findChild<QLineEdit*>()->setModified(true);
+        QTRY_VERIFY(plugin.notes().contains("asked"));
+        host.handlePluginChanged(PluginNotification::update, "test.loading");
+        QTRY_COMPARE(form.findChild<QComboBox*>()->currentText(), "letter");
+        form.reject();
     }
 
     void newPermissionsWaitForTheWork_data()
