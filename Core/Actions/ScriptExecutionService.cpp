@@ -79,7 +79,9 @@ public:
     bool includes(qint64 process) const override
     {
         const auto start = ProcessFacts::startTime(process);
-        return start && ProcessFacts::isOfRoot(process) && ProcessFacts::dateOf(*start) >= m_start;
+        // Starts are known to a hundredth of a second, so one may seem to have been earlier.
+        return start && ProcessFacts::isOfRoot(process)
+            && ProcessFacts::dateOf(*start).addMSecs(10) >= m_start;
     }
 
     void terminate() override
