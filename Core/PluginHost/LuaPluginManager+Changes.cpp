@@ -354,20 +354,29 @@ void LuaPluginManager::restartPluginWhenFree(const QString& pluginId)
         restartPluginAsync(pluginId);
         return;
     }
-    loaded->api().queue()->post([this, pluginId, weak = std::weak_ptr(loaded)] {
-        const auto running = weak.lock();
-        // It may have begun anew already.
-        if (!running || running != environment(pluginId))
-            return;
-        // A task with a progress panel would end halfway, and a page would close in which somebody
-        // writes.
-        if (isAtWork(pluginId) || isAnyWindowOpen(pluginId)) {
-            running->api().queue()->postAfter(
-                std::chrono::seconds(1), [this, pluginId] { restartPluginWhenFree(pluginId); });
-        } else {
-            restartPluginAsync(pluginId);
-        }
+    loaded->api().queue()->post([this, weak = std::weak_ptr(loaded)] {
+        if (const auto running = weak.lock())
+            restartWhenFree(weak, running->api().engine().newestKeptFunction());
     });
+}
+
+void LuaPluginManager::restartWhenFree(
+    const std::weak_ptr<PluginEnvironment>& weak, qint64 newestFunction)
+{
+    const auto running = weak.lock();
+    // It may have begun anew already.
+    if (!running || running != environment(running->plugin().id))
+        return;
+    const auto& id = running->plugin().id;
+    // A task with a progress panel would end halfway, and a page would close in which somebody
+    // writes. The OK of a form may have begun a task without one.
+    if (isAtWork(id) || isAnyWindowOpen(id)
+        || running->api().engine().newestKeptFunction() > newestFunction) {
+        running->api().queue()->postAfter(std::chrono::seconds(1),
+            [this, weak, newestFunction] { restartWhenFree(weak, newestFunction); });
+    } else {
+        restartPluginAsync(id);
+    }
 }
 
 void LuaPluginManager::reloadNow()

@@ -732,7 +732,9 @@ private Q_SLOTS:
         const InstalledPlugin plugin("test.reminder", R"(
             self:registerHandler("go", function()
                 app.dialog.form { title = "Reminder", fields = { { type = "separator" } },
-                    onSubmit = function() note("stored") end }
+                    onSubmit = function()
+                        app.thread.create(function() app.thread.sleep(1500) note("stored") end)
+                    end }
             end))");
         LuaPluginManager host;
         run(host, "test.reminder");
