@@ -15,7 +15,7 @@
 #include "Features/Preferences/ConfigurationReplacement.h"
 #include "Features/Preferences/ReplacedConfigurations.h"
 #include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Files/OtherComputer.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -126,21 +126,22 @@ LastBackup lastBackupAfterReturn()
 }
 
 /// A drop zone holds several.
-Value pathsMovedHere(const Value& value, const QStringList& places)
+Value pathsHere(const Value& value, OtherComputer& there)
 {
     if (const auto path = value.text())
-        return movedHere(*path, places);
+        return there.pathHere(*path);
     auto paths = value.textList();
     if (!paths)
         return value;
     for (auto& path : *paths)
-        path = movedHere(path, places);
+        path = there.pathHere(path);
     return *paths;
 }
 
 /// Settings of plugins in which people have picked a file or folder lead to where that lies here.
 void leadSettingsHere(const QStringList& places)
 {
+    OtherComputer there(places);
     for (const auto& plugin : PluginManager::shared().getInstalledPlugins()) {
         const auto config = PluginConfigCache::shared().config(plugin.id);
         const auto names = config ? config->pathSettings() : QStringList();
@@ -148,7 +149,7 @@ void leadSettingsHere(const QStringList& places)
             auto settings = plugin.settings();
             for (const auto& name : names) {
                 const auto old = settings.value(name).value_or(Value());
-                if (const auto moved = pathsMovedHere(old, places); moved != old)
+                if (const auto moved = pathsHere(old, there); moved != old)
                     settings.setValue(moved, name);
             }
         } catch (const AppError& error) {

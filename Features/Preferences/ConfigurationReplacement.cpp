@@ -17,6 +17,7 @@
 #include "Features/Preferences/ReplacedConfigurations.h"
 #include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/OtherComputer.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -70,11 +71,12 @@ void moveHere(SQLite::Database& database)
 /// Items lead to folders, applications and interpreters that lie elsewhere here.
 void leadHere(SQLite::Database& database, const QStringList& places)
 {
+    OtherComputer there(places);
     for (auto& item :
         Sql::records<MenuItem>(SQLite::Statement(database, "SELECT * FROM menu_items"))) {
         for (auto* path : { &item.targetPath, &item.actionTarget, &item.scriptType }) {
             const auto old = path->value_or(QString());
-            const auto moved = movedHere(old, places);
+            const auto moved = there.pathHere(old);
             if (moved == old)
                 continue;
             // As the menu editor stores them.

@@ -1,17 +1,12 @@
 #include "Platform/Base/Files/StandardFolders.h"
 
 #include "Platform/Base/Files/CloudFolder.h"
-#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
-#include "Platform/Base/Queues/Background.h"
 
-#include <algorithm>
 #include <array>
 #include <pwd.h>
 #include <QDir>
 #include <QStandardPaths>
-
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -23,31 +18,6 @@ QString homeOf(const QString& user)
     std::array<char, 16384> texts;
     getpwnam_r(user.toLocal8Bit().constData(), &record, texts.data(), texts.size(), &found);
     return found ? pathText(found->pw_dir) : QString();
-}
-
-/// Its share may have stopped answering.
-bool isThere(const QString& path)
-{
-    return answerWithin(1s, [path] { return Files::exists(path); }).value_or(false);
-}
-
-/// People often choose a folder of their own in the synced one, and call it the same everywhere.
-/// Where does what lies around it lie here? Empty for other paths.
-QString movedAround(const QString& chosenThere, const QString& chosenHere, const QString& path)
-{
-    const auto folder = chosenThere.section('/', 0, -2);
-    const bool isCalledTheSame = chosenThere.section('/', -1) == chosenHere.section('/', -1);
-    return isCalledTheSame && path.startsWith(folder + '/')
-        ? chosenHere.section('/', 0, -2) + path.sliced(folder.size())
-        : QString();
-}
-
-/// Some systems mount sticks below "/media", others below "/run/media".
-QString onOtherSystem(const QString& path)
-{
-    if (path.startsWith("/run/media/"))
-        return path.sliced(4);
-    return path.startsWith("/media/") ? "/run" + path : QString();
 }
 
 }
@@ -95,53 +65,6 @@ QStringList placesOfUser()
         places.append(standardFolder(folder));
     const auto user = home.section('/', -1);
     return places + QStringList { "/media/" + user, "/run/media/" + user, home };
-}
-
-QString movedHere(const QString& path, const QStringList& notedPlaces)
-{
-    const auto own = placesOfUser();
-    auto places = notedPlaces;
-    // Earlier versions haven't noted the synced folder.
-    if (places.size() == own.size() - 1)
-        places.prepend(places.last());
-    if (places.size() != own.size())
-        return path;
-    const bool isAbbreviated = path == "~" || path.startsWith("~/");
-    const auto old = isAbbreviated ? places.last() + path.sliced(1) : path;
-    const bool isStillThere = places.last() == own.last() && isThere(old);
-    const auto pathIn
-        = [&](qsizetype index) { return own[index] + old.sliced(places[index].size()); };
-    auto place = own.size();
-    for (qsizetype index = 0; index < own.size(); ++index) {
-        const bool isHome = index == own.size() - 1;
-        const bool isSwitchedOff = own[index] == own.last() || places[index] == places.last();
-        const bool isInside = (old + '/').startsWith(places[index] + '/');
-        // One may lie in another.
-        if (!isInside || (!isHome && isSwitchedOff)
-            || (place != own.size() && places[index].size() <= places[place].size()))
-            continue;
-        // The user may have chosen another one since, such as a copy of it on a stick.
-        if (index == 0 && isStillThere)
-            continue;
-        // A standard folder may lie in the synced one there, but not here.
-        if (place == 0 && !isThere(pathIn(index)) && isThere(pathIn(0)))
-            continue;
-        // Here the backup may have come on a stick, while that folder is synced under its old name.
-        if (index > 0 || isThere(pathIn(index))
-            || !isThere(movedHere(places[index], places.sliced(1))))
-            place = index;
-    }
-    auto moved = place == own.size() ? old : pathIn(place);
-    if (!isThere(moved)) {
-        const QStringList others { isStillThere ? old : QString(),
-            movedAround(places.first(), own.first(), old), onOtherSystem(moved) };
-        const auto found = std::ranges::find_if(
-            others, [](const QString& other) { return !other.isEmpty() && isThere(other); });
-        moved = found == others.end() ? moved : *found;
-    }
-    if (place == own.size() && moved == old)
-        return path;
-    return isAbbreviated ? abbreviatingWithTilde(moved) : moved;
 }
 
 QStringList dataFolders()

@@ -22,8 +22,6 @@ QString standardFolder(StandardFolder folder);
 /// Where people keep things: the synced folder, the standard ones, those for their disks, and the
 /// home folder.
 QStringList placesOfUser();
-/// What lay in a place of another computer, whose `placesOfUser()` were these, lies in ours.
-QString movedHere(const QString& path, const QStringList& notedPlaces);
 
 /// The home folder that the system keeps for this user; empty when it knows none.
 QString homeFolder(uint user);

@@ -22,6 +22,7 @@
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/FileLock.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/OtherComputer.h"
 #include "Platform/Base/Files/PortableName.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/StandardFolders.h"
@@ -499,31 +500,34 @@ return Tool
         CloudFolder::shared().pick(otherCloud);
 
         // Earlier versions haven't noted the synced folder.
-        QCOMPARE(movedHere("/home/anna/Downloads/Work", places.sliced(1)), bob + "/下载/Work");
+        QCOMPARE(OtherComputer(places.sliced(1)).pathHere("/home/anna/Downloads/Work"),
+            bob + "/下载/Work");
         // What lies in it may come after the backup, unless both computers also share that one.
-        QCOMPARE(movedHere(cloud() + "/Own", places), otherCloud + "/Own");
+        QCOMPARE(OtherComputer(places).pathHere(cloud() + "/Own"), otherCloud + "/Own");
         // There the documents lie in it.
         auto otherPlaces = places;
         otherPlaces[2] = cloud() + "/Projects";
         Files::makeFolder(otherCloud + "/Projects/Words");
-        QCOMPARE(
-            movedHere(cloud() + "/Projects/Words", otherPlaces), otherCloud + "/Projects/Words");
+        QCOMPARE(OtherComputer(otherPlaces).pathHere(cloud() + "/Projects/Words"),
+            otherCloud + "/Projects/Words");
         // There and here a folder in it was chosen.
         otherPlaces = places;
         otherPlaces[0] = "/home/anna/Dropbox/Chosen";
         CloudFolder::shared().pick(otherCloud + "/Chosen");
-        QCOMPARE(movedHere("~/Dropbox/Projects", otherPlaces), otherCloud + "/Projects");
-        QCOMPARE(movedHere("~/Dropbox/Gone", otherPlaces), "~/Dropbox/Gone");
+        QCOMPARE(
+            OtherComputer(otherPlaces).pathHere("~/Dropbox/Projects"), otherCloud + "/Projects");
+        QCOMPARE(OtherComputer(otherPlaces).pathHere("~/Dropbox/Gone"), "~/Dropbox/Gone");
         CloudFolder::shared().pick(otherCloud);
         // Here a copy of it was chosen.
         otherPlaces = placesOfUser();
         otherPlaces[0] = bob + "/Dropbox";
-        QCOMPARE(movedHere("~/Dropbox/Projects", otherPlaces), otherCloud + "/Projects");
+        QCOMPARE(
+            OtherComputer(otherPlaces).pathHere("~/Dropbox/Projects"), otherCloud + "/Projects");
         Files::makeFolder(bob + "/Dropbox/Projects");
-        QCOMPARE(movedHere("~/Dropbox/Projects", otherPlaces), "~/Dropbox/Projects");
+        QCOMPARE(OtherComputer(otherPlaces).pathHere("~/Dropbox/Projects"), "~/Dropbox/Projects");
         // Here the documents have got another folder since.
         otherPlaces[2] = bob + "/Dropbox";
-        QCOMPARE(movedHere("~/Dropbox/Projects", otherPlaces), "~/Dropbox/Projects");
+        QCOMPARE(OtherComputer(otherPlaces).pathHere("~/Dropbox/Projects"), "~/Dropbox/Projects");
         Files::makeFolder(cloud());
         QCOMPARE(restore(), "");
         QCOMPARE(Files::requiredAttributes(program).permissions & 0100, 0100);
