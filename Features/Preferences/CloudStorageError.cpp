@@ -20,7 +20,9 @@ QString CloudStorageError::text() const
     case NotAnswering:
         return localized("云端文件夹没有响应。请检查它的磁盘或网络，或选择另一个文件夹。");
     case Incomplete: return localized("备份还没有同步完整，缺少：%@", message);
-    case Replaced: return localized("恢复失败：%@", localized("这份备份刚刚被替换"));
+    case Replaced:
+        return localized("恢复失败：%@",
+            localized("这份备份已不在云端文件夹中。再次点击「恢复」可以看到现有的备份。"));
     }
     Q_UNREACHABLE();
 }

@@ -1575,7 +1575,8 @@ return Tool
             PluginFolder::discard(documents());
             Files::move(other, documents());
         };
-        QCOMPARE(restore(Missing::Refused, chosen), "恢复失败：这份备份刚刚被替换");
+        QCOMPARE(restore(Missing::Refused, chosen),
+            "恢复失败：这份备份已不在云端文件夹中。再次点击「恢复」可以看到现有的备份。");
         QCOMPARE(marks(), all("new"));
     }
 
