@@ -155,7 +155,7 @@ void MenuDesignerViewController::showSaveFailure(
         return;
     const Alert message {
         .message = localized("菜单没能保存"),
-        .detail = localized("「%@」时出错：%@", localized(actionName), errorText(error)),
+        .detail = localized("「%@」时出错：%@", actionName, errorText(error)),
         .style = Alert::Style::Warning,
     };
     message.ask(view(), [this](int) { m_showsSaveFailure = false; });

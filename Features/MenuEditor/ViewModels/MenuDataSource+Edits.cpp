@@ -17,6 +17,15 @@ bool isSame(
     return item == *after;
 }
 
+/// As the Edit menu calls it.
+QString shownName(const QString& actionName, const UndoManager& undoManager)
+{
+    const auto name = localized(actionName);
+    if (undoManager.isUndoing())
+        return localized("撤销 %@", name);
+    return undoManager.isRedoing() ? localized("重做 %@", name) : name;
+}
+
 }
 
 bool MenuDataSource::performWrite(const QString& actionName,
@@ -30,7 +39,7 @@ bool MenuDataSource::performWrite(const QString& actionName,
         Log::error("[MenuDataSource] ", actionName, " failed: ", error);
         Analytics::captureError(error, { { "action", actionName }, { "location", m_location } });
         if (m_writeFailureHandler)
-            m_writeFailureHandler(actionName, error);
+            m_writeFailureHandler(shownName(actionName, m_undoManager), error);
         return false;
     }
     loadAllMenus();

@@ -92,7 +92,7 @@ public:
     /// another change.
     QList<MenuItem> movedItems() const;
     void resetUndoHistory();
-    /// Hears of each change that couldn't be stored, with its name as a key for `localized()`.
+    /// Hears of each change that couldn't be stored, with its name for the user.
     void setWriteFailureHandler(WriteFailureHandler handler);
 
 private:

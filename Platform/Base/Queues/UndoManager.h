@@ -29,6 +29,7 @@ public:
     /// Empty when there is nothing to undo.
     QString undoActionName() const;
     QString redoActionName() const;
+    bool isUndoing() const { return m_activity == Activity::Undoing; }
     bool isRedoing() const { return m_activity == Activity::Redoing; }
 
     void removeAllActions();

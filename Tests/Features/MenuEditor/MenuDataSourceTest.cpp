@@ -279,8 +279,8 @@ private Q_SLOTS:
         // What can't be taken back now can be later.
         undo.undo();
         QCOMPARE(failures,
-            QStringList(
-                { "添加菜单项: disk full", "插入菜单项: disk full", "删除菜单项: disk full" }));
+            QStringList({ "添加菜单项: disk full", "插入菜单项: disk full",
+                "撤销 删除菜单项: disk full" }));
         QCOMPARE(menu.rows().size(), before.size());
         QCOMPARE(undo.undoActionName(), "删除菜单项");
         QVERIFY(!undo.canRedo());
