@@ -49,7 +49,8 @@ void check(const Value& table, const Keys& known)
     static const QMap<QString, QStringList> choices { { "type", { "context", "resident" } },
         { "category", { "image", "development", "system", "file", "other" } },
         { "fileMatchType", { "none", "extension", "regex" } },
-        { "folderMatchType", { "none", "regex" } }, { "notifyType", { "none", "notification" } } };
+        { "folderMatchType", { "none", "extension", "regex" } },
+        { "notifyType", { "none", "notification" } } };
     const auto entries = table.dictionary().value_or(Value::Dictionary());
     for (auto entry = entries.begin(); entry != entries.end(); ++entry) {
         const auto key = entry.key().text().value_or(QString());
