@@ -75,7 +75,7 @@ QString copyFileNames(const MenuItem&, const MenuContext& context)
 {
     QStringList names;
     for (const auto& path : selectedOrCurrent(context))
-        names.append(path.section('/', -1, -1, QString::SectionSkipEmpty));
+        names.append(shownNames(path.section('/', -1, -1, QString::SectionSkipEmpty)));
     Pasteboard::shared().setText(names.join('\n'));
     return {};
 }

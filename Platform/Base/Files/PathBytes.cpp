@@ -82,6 +82,11 @@ QByteArray textBytes(const QString& text)
     return bytes + rest.toUtf8();
 }
 
+QString shownNames(const QString& text)
+{
+    return text.contains(QChar(firstUnit)) ? QString::fromUtf8(textBytes(text)) : text;
+}
+
 void readNamesAsUtf8()
 {
     if (std::string_view(nl_langinfo(CODESET)) != "UTF-8")

@@ -15,6 +15,9 @@ QByteArray pathBytes(const QString& path);
 /// The same for any text that a path may stand in, such as the arguments of a program.
 QByteArray textBytes(const QString& text);
 
+/// For people, who see "�" for such a byte, as in file managers.
+QString shownNames(const QString& text);
+
 /// Lets libraries read and write such names, also when the session names a locale that isn't
 /// installed: Qt then leaves "C", which knows no letters but those of English. Call it when the
 /// application object is there.

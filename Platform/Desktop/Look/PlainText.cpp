@@ -1,5 +1,6 @@
 #include "Platform/Desktop/Look/PlainText.h"
 
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Values/Characters.h"
 
 #include <algorithm>
@@ -18,8 +19,9 @@ QString PlainText::toolTip(const QString& text)
     return "<span>" + shortened(text, longestTip).toHtmlEscaped().replace('\n', "<br>") + "</span>";
 }
 
-QString PlainText::shortened(const QString& text, qsizetype length)
+QString PlainText::shortened(const QString& original, qsizetype length)
 {
+    const auto text = shownNames(original);
     if (text.size() <= length)
         return text;
     // What follows may belong to the last character, such as the skin tone of an emoji.
@@ -53,7 +55,7 @@ QString PlainText::isolated(QString name)
     static const QRegularExpression turns(QStringLiteral("[\\x{202a}-\\x{202e}]"));
     // Its own ends of such a part would end this one early.
     static const QRegularExpression parts(QStringLiteral("[\\x{2066}-\\x{2069}]"));
-    name.remove(parts);
+    name = shownNames(name).remove(parts);
     return name.contains(turns) ? u'\u2068' + name + u'\u2069' : name;
 }
 

@@ -731,6 +731,8 @@ private Q_SLOTS:
         QCOMPARE(clipboard->text(), "file:///tmp/caf%E9");
         QVERIFY(actions.run(builtin(BuiltinOperation::copyFilename), files));
         QCOMPARE(clipboard->text(), "a b.txt\n中文");
+        QVERIFY(actions.run(builtin(BuiltinOperation::copyFilename), { pathText("/tmp/caf\xe9") }));
+        QCOMPARE(clipboard->text(), "caf\ufffd");
 
         QVERIFY(actions.run(builtin(BuiltinOperation::cutFile), files));
         const auto* data = clipboard->mimeData();

@@ -1,4 +1,5 @@
 #include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -98,6 +99,7 @@ private Q_SLOTS:
     {
         QCOMPARE(PlainText::name("Photos\n\n\nand dates\n"), "Photos and dates");
         QCOMPARE(PlainText::name("Photos \u202egpj"), "\u2068Photos \u202egpj\u2069");
+        QCOMPARE(PlainText::name(pathText("caf\xe9")), "caf\ufffd");
     }
 
     void returnChangesNothingWhereSomethingWouldBeLost()
