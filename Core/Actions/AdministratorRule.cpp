@@ -94,6 +94,14 @@ QString reasonInside(const QString& folder, const std::exception_ptr& refusal)
     return error && error->path.startsWith(folder + '/') ? "\n\n" + error->text() : QString();
 }
 
+/// Root must not get what has taken the place of an item while the user was asked, or while the
+/// administrator's password was.
+void requireHelperFor(const MenuItem& item, const QStringList& paths, const KnownItems& known)
+{
+    requireHelper();
+    waitForAnswer(item, [&] { requireOfAll(paths, [&] { known.requireSame(); }); });
+}
+
 bool askRetryAsAdministrator(
     const MenuItem& item, const QStringList& refused, const QString& reason)
 {
@@ -134,7 +142,14 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
     const std::function<void()>& beforeQuestion)
 {
     if (item.execPrivilege == ExecPrivilege::root) {
-        const auto done = Outcome<void>::of([&] { asRoot(paths); });
+        const auto done = Outcome<void>::of([&] {
+            std::optional<KnownItems> known;
+            waitForAnswer(item, [&] { known.emplace(paths); });
+            if (beforeQuestion)
+                beforeQuestion();
+            requireHelperFor(item, paths, *known);
+            asRoot(paths);
+        });
         // Of several items it names those that weren't finished.
         if (paths.size() == 1 && namesAnother(paths.first(), done.error()))
             throw failureOfSeveral(done.errorText(), paths);
@@ -175,8 +190,7 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
         const KnownItems known(refused);
         if (!askRetryAsAdministrator(item, refused, reason))
             throw MenuActionError(MenuActionError::Cancelled);
-        // The question may have been open for long.
-        waitForAnswer(item, [&] { requireOfAll(refused, [&] { known.requireSame(); }); });
+        requireHelperFor(item, refused, known);
         asRoot(refused);
     });
     auto failedRetry = retried.error();

@@ -4,7 +4,6 @@
 #include "Core/Actions/AdministratorRule.h"
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/HelperCall.h"
-#include "Core/Actions/KnownItems.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/ResultFolder.h"
 #include "Core/Actions/WorkElsewhere.h"
@@ -122,6 +121,7 @@ void ItemTransfer::run()
     }
     m_folder = targetFolder(m_item);
     m_disk.emplace(m_folder);
+    m_knownFolder.emplace(QStringList { m_folder });
     const auto transferred = Outcome<void>::of([this] {
         const auto tried = Outcome<void>::of([this] { transferAll(); });
         const auto complete = Outcome<void>::of([&] {
@@ -353,7 +353,10 @@ void ItemTransfer::workAsRoot(const QStringList& paths, const std::function<void
     requireHelper();
     m_hasRights = true;
     // The questions about the rights may have been open for long.
-    waitForAnswer(m_item, [this] { requireDisk(); });
+    waitForAnswer(m_item, [this] {
+        requireDisk();
+        m_knownFolder->requireSame();
+    });
     const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
         ProgressPanel::Cancelling::Impossible);
     m_inTransfer.emplace(paths);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Actions/ItemsInTransfer.h"
+#include "Core/Actions/KnownItems.h"
 #include "Core/Actions/TransferProgress.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/TargetDisk.h"
@@ -58,6 +59,8 @@ private:
     /// A folder's list of hidden items that comes along is right about those that it names.
     const bool m_bringsHiddenList;
     QString m_folder;
+    /// As it was at the beginning.
+    std::optional<KnownItems> m_knownFolder;
     /// Thousands of items usually come from one folder, and a comparison takes longer than a move.
     QString m_latestSourceFolder;
     bool m_isLatestTarget = false;

@@ -7,6 +7,7 @@
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/HelperCall.h"
 #include "Core/Actions/ItemsInTransfer.h"
+#include "Core/Actions/KnownItems.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/RemovalProgress.h"
 #include "Core/Actions/WorkElsewhere.h"
@@ -178,12 +179,14 @@ void removeUnlessGone(const std::function<void()>& remove)
 
 void removeAsRoot(const MenuItem& item, const QStringList& paths)
 {
-    requireHelper();
     // It can't call the helper off.
     const ProgressPanel panel(
         displayTitle(item), localized("正在删除…"), 1s, {}, ProgressPanel::Cancelling::Impossible);
     const WorkElsewhere work(displayTitle(item));
-    forEachAsRoot(paths, [](const QString& path) {
+    const KnownItems known(paths);
+    forEachAsRoot(paths, [&](const QString& path) {
+        // Those before it may have taken long.
+        known.requireSame(path);
         removeUnlessGone([&] { askHelper<&RootHelperProtocol::removeItemAtPath>(path); });
     });
 }

@@ -112,6 +112,8 @@ QStringList ScriptedHelper::operations() const
 
 void ScriptedHelper::getHelperConnection(ConnectionCompletion completion)
 {
+    if (whileAsked)
+        whileAsked();
     getHelperProxy({}, [completion](const Outcome<std::shared_ptr<RootHelperProtocol>>& proxy) {
         if (!proxy)
             completion(proxy.error());

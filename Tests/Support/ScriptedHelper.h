@@ -33,6 +33,8 @@ public:
     std::atomic<Behaviour> behaviour;
     /// Runs before each operation: a test that isn't root can open here what root may enter.
     std::function<void()> prepare;
+    /// Happens while the administrator's password is asked for.
+    std::function<void()> whileAsked;
 
 private:
     class Remote;

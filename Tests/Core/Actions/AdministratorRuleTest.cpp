@@ -111,6 +111,52 @@ private Q_SLOTS:
         QVERIFY(!Files::exists(closed));
     }
 
+    void rootGetsOnlyWhatWasChosen_data()
+    {
+        QTest::addColumn<QString>("actionType");
+        QTest::addColumn<QString>("privilege");
+        for (const auto& privilege : { ExecPrivilege::user, ExecPrivilege::root }) {
+            for (const auto& actionType : { ActionType::builtin, ActionType::moveTo })
+                QTest::addRow("%s as %s", qPrintable(actionType), qPrintable(privilege))
+                    << actionType << privilege;
+        }
+    }
+
+    /// Somebody else may put another file there while the password is asked for.
+    void rootGetsOnlyWhatWasChosen()
+    {
+        QFETCH(QString, actionType);
+        QFETCH(QString, privilege);
+        ActionRunner actions;
+        const auto file = actions.file("closed/a.txt");
+        const auto closed = actions.path("closed");
+        const auto protect
+            = [&] { QFile(closed).setPermissions(QFile::ReadOwner | QFile::ExeOwner); };
+        const auto open = [&] {
+            QFile(closed).setPermissions(QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+        };
+        protect();
+        ScriptedHelper helper;
+        helper.whileAsked = [&] {
+            open();
+            Files::move(file, file + ".old");
+            Files::createFile(file, "other");
+            protect();
+            helper.whileAsked = {};
+        };
+        MenuItem item("Item", actionType);
+        item.actionTarget = BuiltinOperation::deletePermanently;
+        item.targetPath = actions.folder("target");
+        item.execPrivilege = privilege;
+        if (privilege == ExecPrivilege::user)
+            actions.alerts.answerNext("以管理员身份重试");
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(item, { file }));
+        QCOMPARE(helper.operations(), QStringList());
+        QCOMPARE(Files::contents(file), "other");
+        open();
+    }
+
     /// Who answers no expects to have all of the folder still.
     void whatTheUserMayNotDeleteAsAWholeStaysAsAWhole()
     {
@@ -194,6 +240,7 @@ private Q_SLOTS:
         QFETCH(int, systemError);
         QFETCH(QString, place);
         QFETCH(bool, namesFolder);
+        const ScriptedHelper helper;
         MenuItem item("Move", ActionType::moveTo);
         item.execPrivilege = privilege;
         const auto fail = [&](const auto&) {
