@@ -58,6 +58,13 @@ bool makeOwnFolder(const QString& path)
     return folder && folder->type == FileAttributes::Type::Folder && folder->owner == ::geteuid();
 }
 
+/// On a stick of somebody else's, links in it could lead to any folder of the user's.
+bool isUsable(const QString& trash)
+{
+    return makeOwnFolder(trash) && makeOwnFolder(trash + "/files")
+        && makeOwnFolder(trash + "/info");
+}
+
 std::optional<QString> trashOfDisk(const QString& top)
 {
     const auto user = QString::number(::geteuid());
@@ -65,10 +72,10 @@ std::optional<QString> trashOfDisk(const QString& top)
     const auto attributes = Files::attributes(shared);
     const bool isShared = attributes && attributes->type == FileAttributes::Type::Folder
         && (attributes->permissions & S_ISVTX);
-    if (isShared && makeOwnFolder(shared + '/' + user))
+    if (isShared && isUsable(shared + '/' + user))
         return shared + '/' + user;
     const auto own = joinedPath(top, ".Trash-" + user);
-    return makeOwnFolder(own) ? std::optional(own) : std::nullopt;
+    return isUsable(own) ? std::optional(own) : std::nullopt;
 }
 
 TrashFolder trashFor(const QString& folder, const QString& path)
