@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/HiddenFlag.h"
 
+#include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
@@ -117,6 +118,19 @@ void set(HiddenList& list, const QString& path, bool hidden)
         list.remove(name);
 }
 
+/// In an unpacked archive it may lead to a file of the user's with commands, and the name that is
+/// hidden would be one more.
+void requireList(const QString& path)
+{
+    if (!Files::isLink(path))
+        return;
+    const auto list = behindLinks(path);
+    // People who keep their settings in one place may call it without the dot.
+    if (list == path || !list.endsWith(QLatin1String("hidden")))
+        throw AppError(
+            "HiddenFlag", 3, localized("「.hidden」是指向其他文件的链接，所以没有修改它。"));
+}
+
 void changeList(
     const QString& folder, LastLink lastLink, const std::function<void(HiddenList& list)>& change)
 {
@@ -124,6 +138,8 @@ void changeList(
     const FileDescriptor lock(
         open(pathBytes(folder).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     flock(lock.number(), LOCK_EX);
+    if (lastLink == LastLink::Follow)
+        requireList(folder + "/.hidden");
     HiddenList list(folder, lastLink);
     const auto before = list.lines();
     change(list);
@@ -172,7 +188,7 @@ void leaveHiddenList(const QString& path)
         return;
     try {
         changeList(folder, LastLink::Follow, [&](HiddenList& list) { list.remove(name); });
-    } catch (const FileError& error) {
+    } catch (const AppError& error) {
         Log::warning("The new item stays hidden: ", error);
     }
 }

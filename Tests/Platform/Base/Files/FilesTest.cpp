@@ -1097,6 +1097,29 @@ private Q_SLOTS:
         QCOMPARE(Files::contents(folder.filePath(".hidden")).size(), 12);
     }
 
+    /// An unpacked archive could add commands to one.
+    void hiddenNamesGoToNoOtherFile()
+    {
+        const QTemporaryDir folder;
+        const auto item = folder.filePath("rm important");
+        const auto list = folder.filePath(".hidden");
+        Files::createFile(item, {});
+        Files::createFile(folder.filePath("profile"), "rm important\n");
+        Files::createFile(folder.filePath("dot-hidden"), "other\n");
+        for (const auto* target : { "profile", "missing" }) {
+            Files::makeLink(list, target);
+            QCOMPARE(setHiddenItems({ item }, false).size(), 1);
+            QCOMPARE(setHiddenItems({ item }, true).size(), 1);
+            leaveHiddenList(item);
+            Files::remove(list);
+        }
+        QCOMPARE(Files::contents(folder.filePath("profile")), "rm important\n");
+        QVERIFY(!Files::exists(folder.filePath("missing")));
+        Files::makeLink(list, "dot-hidden");
+        QVERIFY(setHiddenItems({ item }, true).isEmpty());
+        QCOMPARE(Files::contents(folder.filePath("dot-hidden")), "other\nrm important\n");
+    }
+
     void thousandsOfItemsAreShownAgain()
     {
         const QTemporaryDir folder;
@@ -1371,6 +1394,27 @@ private Q_SLOTS:
         QVERIFY(disk.resize("nr_inodes=5"));
         QCOMPARE(failureOf([&] { Trash::take(disk.path("file")); }),
             "磁盘空间不足，无法写入「.Trash-" + QString::number(getuid()) + "」。");
+    }
+
+    /// Somebody else may have prepared the stick.
+    void theTrashOfADiskLeadsNowhereElse()
+    {
+        const TestContainer container;
+        const MemoryDisk disk;
+        if (!disk.isMounted())
+            QSKIP("needs the right to mount");
+        const auto file = disk.path("holiday.desktop");
+        const auto trash = disk.path(".Trash-" + QString::number(getuid()));
+        Files::createFile(file, "");
+        Files::makeFolder(trash);
+        for (const auto* folder : { "/files", "/info" }) {
+            Files::makeLink(trash + folder, container.path());
+            QCOMPARE(codeOf([&] { Trash::take(file); }), FileError::WriteNoPermission);
+            Files::remove(trash + folder);
+        }
+        QCOMPARE(Files::list(container.path()), QStringList());
+        Trash::take(file);
+        QVERIFY(Files::exists(trash + "/files/holiday.desktop"));
     }
 
     void refusedRightsHaveTheirCodes()
