@@ -710,7 +710,7 @@ private Q_SLOTS:
     {
         ActionRunner actions;
         const auto file = actions.file("a.txt");
-        const auto list = actions.file("list", "a.txt\n");
+        const auto list = actions.file("dot-hidden", "a.txt\n");
         Files::makeLink(actions.path(".hidden"), list);
         QVERIFY(actions.run(builtin(BuiltinOperation::toggleHidden), { file }));
         QVERIFY(Files::isLink(actions.path(".hidden")));
