@@ -1833,6 +1833,26 @@ return Tool
         switchTo("A");
     }
 
+    /// People copy their home folder to a new computer, and go on using the old one.
+    void aCopiedHomeFolderReplacesNoBackup()
+    {
+        startAnew();
+        mark("old");
+        QCOMPARE(backup(), "");
+        const auto first = present();
+        AppDatabase::shared().write([](SQLite::Database& database) {
+            Sql::execute(database, "UPDATE preferences SET value = replace(value, ?, 'other')",
+                BackupMaker::own().origin);
+        });
+        mark("new");
+        QCOMPARE(backup(), "");
+        QCOMPARE(present().size(), 2);
+        QCOMPARE(present().last(), first.first());
+        mark("newer");
+        QCOMPARE(backup(), "");
+        QCOMPARE(present().size(), 2);
+    }
+
     void unchangedMenusNeedNoNewBackup()
     {
         startAnew();
