@@ -13,6 +13,7 @@ using namespace std::chrono_literals;
 struct WebPages::Window {
     QString owner;
     bool isClosable = true;
+    bool isWritten = false;
     /// The end of the session would take away what is written in a page that only its plugin
     /// closes.
     std::shared_ptr<void> logoutWarning = {};
@@ -71,6 +72,8 @@ QString WebPages::open(const WebPanels::Options& options, const QString& owner)
             info->logoutWarning = logoutWarning;
             const auto loaded = [weak = std::weak_ptr(info)] {
                 const auto info = weak.lock();
+                if (info)
+                    info->isWritten = false;
                 if (const auto completion
                     = info ? std::exchange(info->loadCompletion, {}) : std::function<void()>())
                     completion();
@@ -79,8 +82,12 @@ QString WebPages::open(const WebPanels::Options& options, const QString& owner)
                 isOpen.give(false);
                 end(id, "onClose");
             };
+            const auto written = [weak = std::weak_ptr(info)] {
+                if (const auto info = weak.lock())
+                    info->isWritten = true;
+            };
             info->panel = WebPanels::shared().open(
-                options, { [isOpen] { isOpen.give(true); }, loaded, closed });
+                options, { [isOpen] { isOpen.give(true); }, loaded, closed, written });
             m_windows.emplace(id, std::move(info));
         });
     });
@@ -209,6 +216,7 @@ bool WebPages::isAnyOpen(const QString& owner) const
 bool WebPages::isAnyKeptOpen(const std::optional<QString>& owner) const
 {
     return std::ranges::any_of(m_windows, [&](const auto& window) {
-        return !window.second->isClosable && (!owner || window.second->owner == *owner);
+        const auto& info = *window.second;
+        return (!info.isClosable || info.isWritten) && (!owner || info.owner == *owner);
     });
 }

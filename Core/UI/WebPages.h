@@ -33,8 +33,8 @@ public:
     /// main thread.
     std::optional<QString> waitForEvent(const QString& id);
     bool isAnyOpen(const QString& owner) const;
-    /// Is there one that only its plugin closes, to read first what people have written? Without an
-    /// owner those of all plugins count. On the main thread.
+    /// Is there one in which people have written something, or that only its plugin closes, to read
+    /// that first? Without an owner those of all plugins count. On the main thread.
     bool isAnyKeptOpen(const std::optional<QString>& owner = {}) const;
 
 private:

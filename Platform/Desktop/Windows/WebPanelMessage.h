@@ -29,6 +29,7 @@ inline const QString opened = QStringLiteral("opened");
 /// Only tells when the user has asked for it, as all of these do.
 inline const QString hasKeys = QStringLiteral("hasKeys");
 inline const QString loaded = QStringLiteral("loaded");
+inline const QString written = QStringLiteral("written");
 inline const QString closed = QStringLiteral("closed");
 inline const QString result = QStringLiteral("result");
 

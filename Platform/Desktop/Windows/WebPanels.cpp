@@ -139,6 +139,8 @@ private:
             events.opened();
         else if (kind == WebPanelMessage::loaded)
             events.loaded();
+        else if (kind == WebPanelMessage::written)
+            events.written();
         else if (kind == WebPanelMessage::closed)
             close(number);
         else if (kind == WebPanelMessage::result)

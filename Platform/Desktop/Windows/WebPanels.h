@@ -35,6 +35,8 @@ public:
         std::function<void()> loaded;
         /// By its user, or with the program. Nothing follows.
         std::function<void()> closed;
+        /// Its user has begun to write something in the page that was loaded last.
+        std::function<void()> written = [] {};
     };
 
     /// One window; it closes with this object.

@@ -409,6 +409,40 @@ private Q_SLOTS:
         QCOMPARE(window(), opened);
     }
 
+    /// What closes a page asks first when something would be lost with it.
+    void pagesTellWhenTheUserWritesInThem()
+    {
+        if (!QFile::exists(Bundle::main().helperPrograms() + "/web-panels"))
+            QSKIP("This build has no web engine");
+        int loads = 0;
+        int writings = 0;
+        const auto page = WebPanels::real().open(
+            { .title = "Notes", .html = "<button autofocus>Play</button><input id=note>" },
+            { [] {}, [&] { ++loads; }, [] {}, [&] { ++writings; } });
+        const auto focus = [&](const QString& element) {
+            bool isDone = false;
+            page->evaluate("document.querySelector('" + element + "').focus()",
+                [&](const auto&) { isDone = true; });
+            return QTest::qWaitFor([&] { return isDone; });
+        };
+        QTRY_COMPARE(loads, 1);
+        QVERIFY(DesktopUser::activateWindow("Notes"));
+        QVERIFY(focus("button"));
+        DesktopUser::xdotool({ "key", "x", "space" });
+        QVERIFY(focus("input"));
+        QCOMPARE(writings, 0);
+        // The field gets the keys a moment later.
+        const auto write = [&] {
+            DesktopUser::xdotool({ "type", "abc" });
+            return writings;
+        };
+        QTRY_COMPARE(write(), 1);
+        page->show("<input autofocus>");
+        QTRY_COMPARE(loads, 2);
+        QVERIFY(focus("input"));
+        QTRY_COMPARE(write(), 2);
+    }
+
     void pagesCopyOnlyWhenTheUserClicks()
     {
         if (!QFile::exists(Bundle::main().helperPrograms() + "/web-panels"))
