@@ -18,6 +18,9 @@ void removeLeftover(const QString& path)
 
 void removeLeftovers(const QString& folder, const QStringList& pathsInUse, const QDateTime& date)
 {
+    // Behind a link lies what the user keeps there, too.
+    if (Files::isLink(folder))
+        return;
     for (const auto& item : QDir(folder).entryInfoList(
              QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot)) {
         const auto path = folder + '/' + item.fileName();

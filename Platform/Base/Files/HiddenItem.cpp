@@ -115,6 +115,9 @@ void tidyNoted(const QByteArray& note)
     const auto item = linkTarget(note);
     const auto original = linkTarget(note + originalEnd);
     const auto folder = item.left(item.lastIndexOf('/') + 1);
+    // The user may have put a link of their own there.
+    if (!item.sliced(folder.size()).startsWith(hiddenStart))
+        return;
     if (isMissing(folder) || DiskPlaces::isDiskMissing(pathText(folder)))
         return;
     if (!isMissing(item)) {

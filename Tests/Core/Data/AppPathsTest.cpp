@@ -72,6 +72,9 @@ private Q_SLOTS:
             Files::setModified(folder.filePath("unpacked"), QDateTime::fromSecsSinceEpoch(0));
 
         removeLeftovers(folder.path(), { folder.filePath("used") }, changed("unpacked"));
+        // Users may have put such a folder elsewhere, beside files of their own.
+        Files::makeLink(container.path("link"), folder.path());
+        removeLeftovers(container.path("link"), {}, QDateTime::currentDateTime().addDays(1));
         QCOMPARE(folder.entryList(QDir::AllEntries | QDir::NoDotAndDotDot),
             (QStringList { "unpacked", "used" }));
     }

@@ -1240,8 +1240,12 @@ private Q_SLOTS:
         Files::makeLink(notes + "/a", place + "/.copy-a");
         // Looked at after the other one.
         Files::makeLink(notes + "/b", container.path(".copy-b"));
+        // No note, but a link of the user's.
+        Files::makeFolder(container.path("own"));
+        Files::makeLink(notes + "/Own", container.path("own"));
         HiddenItem::keepNotesIn(notes);
-        QTRY_COMPARE(Files::list(notes), QStringList("a"));
+        QTRY_COMPARE(Files::list(notes), QStringList({ "Own", "a" }));
+        QVERIFY(Files::exists(container.path("own")));
     }
 
     void aKilledReplacementLeavesOneFile()
