@@ -38,7 +38,7 @@ function app.archive.extract(archivePath, destPath, password) end
 ---**Links in a folder are packed as links,** without the files that they lead to, and `app.file.copy` keeps them, too. For other people the command `cp -rL`, in `app.shell.execute`, copies the files themselves.
 ---@param sourcePath string
 ---@param archivePath string its folder is made when missing
----@param password? string for `.zip` only. Every program for zips understands it, and experts can break it
+---@param password? string for `.zip` only. **With `""` or `nil` anybody can unpack it**, so look before whether the person has set one. Every program for zips understands it, and experts can break it
 ---@return boolean isPacked
 ---@return Failure? failure
 function app.archive.compress(sourcePath, archivePath, password) end

@@ -68,13 +68,15 @@ LuaResult extract(LuaPluginAPI&, const LuaArguments& arguments)
     return true;
 }
 
-LuaResult compress(LuaPluginAPI&, const LuaArguments& arguments)
+LuaResult compress(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     auto [source, archive]
         = arguments.all<QString, QString>("Missing sourcePath or archivePath argument");
     if (!Files::isFound(source))
         return LuaResult::failure("Source path not found: " + source);
     const auto password = passwordIn(arguments, 2);
+    if (arguments.count() > 2 && password.isEmpty())
+        api.noteOnce("app.archive.compress uses no password, as argument 3 is empty");
     // With a password a relative archive lies beside what it holds.
     if (!password.isEmpty() && !archive.startsWith('/'))
         archive = QFileInfo(QDir::cleanPath(absolutePath(source))).path() + '/' + archive;

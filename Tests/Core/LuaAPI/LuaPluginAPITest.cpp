@@ -186,6 +186,9 @@ private Q_SLOTS:
         QTest::newRow("a file that couldn't be read")
             << "app.http.post('nowhere', app.file.read('none'), {})"
             << QStringList { "app.http.post sends nothing, as argument 2 is nil" };
+        QTest::newRow("a password that nobody has set")
+            << "app.archive.compress('/etc/hostname', os.tmpname(), app.settings.get('password'))"
+            << QStringList { "app.archive.compress uses no password, as argument 3 is empty" };
         QTest::newRow("colon in place of a dot")
             << "app.string:length('abc') app.timer:start(9, print)"
             << QStringList { "app.string.length needs a dot before it, not a colon",
