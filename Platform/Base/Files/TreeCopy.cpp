@@ -23,6 +23,8 @@
 #include <memory>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/xattr.h>
+#include <unistd.h>
 #include <vector>
 
 using namespace std::chrono_literals;
@@ -81,13 +83,31 @@ bool isOnlyOfItem(const FileError& error)
     return std::ranges::count(reasons, error.systemError) > 0;
 }
 
+/// Asks a network disk for it, so not for each file.
+bool isOnDiskWith(int item, unsigned long flag)
+{
+    struct statvfs disk;
+    return fstatvfs(item, &disk) == 0 && (disk.f_flag & flag) != 0;
+}
+
 /// Nobody may write on a disc, but whoever copies something from there goes on working with it.
 mode_t forWorkingOn(int original, mode_t mode)
 {
-    struct statvfs disk;
-    const bool isFromDisc
-        = (mode & S_IWUSR) == 0 && fstatvfs(original, &disk) == 0 && (disk.f_flag & ST_RDONLY) != 0;
-    return isFromDisc ? mode | S_IWUSR : mode;
+    return (mode & S_IWUSR) == 0 && isOnDiskWith(original, ST_RDONLY) ? mode | S_IWUSR : mode;
+}
+
+/// On sticks from elsewhere programs have no rights but those of who runs them. A copy would get
+/// them on the computer's own disk.
+bool losesRights(int original, const struct stat& info, int copy)
+{
+    constexpr auto* capabilities = "security.capability";
+    const bool hasCapabilities = geteuid() == 0 && fgetxattr(copy, capabilities, nullptr, 0) > 0;
+    const bool hasRights
+        = S_ISREG(info.st_mode) && (hasCapabilities || (info.st_mode & (S_ISUID | S_ISGID)) != 0);
+    if (!hasRights || !isOnDiskWith(original, ST_NOSUID))
+        return false;
+    fremovexattr(copy, capabilities);
+    return true;
 }
 
 class Copier {
@@ -138,9 +158,12 @@ private:
 
     void copyNode(const Place& source, const Place& destination, const struct stat& info) const
     {
+        const bool isDevice = S_ISCHR(info.st_mode) || S_ISBLK(info.st_mode);
+        // On a stick from elsewhere it leads nowhere, but its copy could open a disk to everybody.
+        if (isDevice && isOnDiskWith(source.folder, ST_NODEV))
+            source.fail(Access::Reading, EPERM);
         const int result = mknodat(destination.folder, destination.name.constData(),
             info.st_mode & ~(S_ISUID | S_ISGID), info.st_rdev);
-        const bool isDevice = S_ISCHR(info.st_mode) || S_ISBLK(info.st_mode);
         // Only root may make one, so it is like a file that only root may read.
         if (isDevice && result != 0 && errno == EPERM)
             source.fail(Access::Reading);
@@ -333,7 +356,8 @@ private:
         copyExtendedAttributes(from, to);
         const std::array times { info.st_atim, info.st_mtim };
         futimens(to, times.data());
-        const mode_t mode = isMove ? info.st_mode & (hasOwner ? 07777 : 01777)
+        const bool keepsRights = !losesRights(from, info, to) && hasOwner;
+        const mode_t mode = isMove ? info.st_mode & (keepsRights ? 07777 : 01777)
                                    : forWorkingOn(from, modeForCaller);
         if (!setMode(to, int(mode)))
             destination.fail(Access::Writing);

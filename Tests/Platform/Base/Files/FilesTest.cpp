@@ -497,6 +497,37 @@ private Q_SLOTS:
         }
     }
 
+    /// Desktops mount sticks so that what strangers have prepared on them is harmless.
+    void whatComesFromAStickGetsNoRights()
+    {
+        const QTemporaryDir disk, stick;
+        const auto place = pathBytes(stick.path());
+        if (mount("stick", place.constData(), "tmpfs", MS_NOSUID | MS_NODEV, nullptr) != 0)
+            QSKIP("needs the right to mount");
+        const auto unmount = qScopeGuard([&] { umount2(place.constData(), MNT_DETACH); });
+        const auto program = stick.filePath("program");
+        Files::createFile(program, "#!/bin/sh", 0755);
+        QCOMPARE(chmod(pathBytes(program).constData(), 06755), 0);
+        QCOMPARE(setxattr(pathBytes(program).constData(), "security.capability",
+                     "\1\0\0\2\0\4\0\0\0\0\0\0\0\0\0\0\0\0\0\0", 20, 0),
+            0);
+        Files::move(program, disk.filePath("program"));
+        struct stat moved;
+        QCOMPARE(stat(pathBytes(disk.filePath("program")).constData(), &moved), 0);
+        QCOMPARE(moved.st_mode & 07777, 0755u);
+        QVERIFY(getxattr(pathBytes(disk.filePath("program")).constData(), "security.capability",
+                    nullptr, 0)
+            < 0);
+
+        const auto device = stick.filePath("device");
+        constexpr dev_t null = 0x103;
+        QCOMPARE(mknod(pathBytes(device).constData(), S_IFCHR | 0666, null), 0);
+        for (const auto transfer : { Transfer(Files::copy), Transfer(Files::move) })
+            QVERIFY_THROWS_EXCEPTION(
+                FileError, transfer(device, disk.filePath("device"), CopyStep()));
+        QVERIFY(!Files::exists(disk.filePath("device")));
+    }
+
     void aKilledMoveLosesNoChange_data()
     {
         QTest::addColumn<int>("mode");
