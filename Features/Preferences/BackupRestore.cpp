@@ -230,16 +230,27 @@ CloudStorage::Restored restoreBackup(
         .leftOutLinks = listed(leftOutLinks) };
 }
 
-void bringBackReplaced(const QString& folder)
+CloudStorage::Restored bringBackReplaced(const QString& folder)
 {
     ReplacedConfigurations::makeRoom(BackupContents(folder).size(), folder);
     ConfigurationReplacement replacement;
-    for (const auto& name : Files::list(folder))
-        BackupContents::copyItem(
-            folder + '/' + name, ConfigurationReplacement::incomingFolder() + '/' + name);
+    QStringList unreadable;
+    for (const auto& name : Files::list(folder)) {
+        const auto place = BackupContents::placeOf(folder + '/' + name);
+        for (const auto& error : Files::copyWhatIsPossible(
+                 place, ConfigurationReplacement::incomingFolder() + '/' + name, {})) {
+            // A script as administrator may have left it. The rest is nowhere else.
+            if (error.code() != FileError::ReadNoPermission)
+                throw error;
+            unreadable.append(name + error.path.mid(place.size()));
+        }
+    }
     replacement.prepare(lastBackupAfterReturn());
     // Some may have been lost at that time. Without a folder they would be uninstalled now.
     replacement.makePlacesForPlugins();
     putInPlace(replacement);
     Log::info("Went back to the configuration before a restore");
+    if (!unreadable.isEmpty())
+        Log::warning("[CloudStorage] Files that can't be read stay there: ", unreadable);
+    return { .unreadableFiles = listed(unreadable) };
 }

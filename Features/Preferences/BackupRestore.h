@@ -13,4 +13,4 @@ CloudStorage::Restored restoreBackup(
 
 /// Puts what a restore has replaced in the place of the present configuration. Its own memory of
 /// the backups comes back with it.
-void bringBackReplaced(const QString& folder);
+CloudStorage::Restored bringBackReplaced(const QString& folder);

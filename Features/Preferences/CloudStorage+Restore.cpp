@@ -94,7 +94,7 @@ void CloudStorage::restore(const Progress& progress, const RestoreCompletion& co
         [=, this](const QString&, const CloudTransfer& transfer) {
             const auto replaced = placeOfReplaced(identity);
             if (!replaced.isEmpty())
-                restoreReplaced(transfer, replaced);
+                *restored = restoreReplaced(transfer, replaced);
             else if (isPresent(identity))
                 restored->wasPresent = true;
             else
@@ -140,18 +140,20 @@ QString CloudStorage::placeOfReplaced(const QString& identity) const
     return wanted == replaced.end() ? QString() : wanted->folder;
 }
 
-void CloudStorage::restoreReplaced(const CloudTransfer& transfer, const QString& replaced)
+CloudStorage::Restored CloudStorage::restoreReplaced(
+    const CloudTransfer& transfer, const QString& replaced)
 {
     const auto present = backupsInCloud().identities();
     transfer.leaveCloud();
-    goBackTo(replaced, present);
+    return goBackTo(replaced, present);
 }
 
-void CloudStorage::goBackTo(const QString& replaced, const QStringList& present)
+CloudStorage::Restored CloudStorage::goBackTo(const QString& replaced, const QStringList& present)
 {
-    bringBackReplaced(replaced);
+    const auto restored = bringBackReplaced(replaced);
     note([&](LastBackup& last, const QString& digest) { last.noteRestore(digest, present); });
     setLastBackupAt(LastBackup::stored().madeAt);
+    return restored;
 }
 
 void CloudStorage::restoreWithoutCloud(const RestoreCompletion& completion, const QString& identity)
@@ -159,13 +161,14 @@ void CloudStorage::restoreWithoutCloud(const RestoreCompletion& completion, cons
     m_queue.post([=, this] {
         const auto outcome = Outcome<Restored>::of([&] {
             const RunningCopies::Entry running;
+            Restored restored;
             attempt(CloudStorageError::RestoreFailed, [&] {
                 const auto replaced = placeOfReplaced(identity);
                 if (replaced.isEmpty())
                     throw CloudStorageError(CloudStorageError::Unavailable);
-                goBackTo(replaced, LastBackup::stored().seen);
+                restored = goBackTo(replaced, LastBackup::stored().seen);
             });
-            return Restored();
+            return restored;
         });
         MainQueue::post([completion, outcome] { completion(outcome); });
     });

@@ -28,6 +28,8 @@ public:
         /// Names what held links that lead elsewhere: these are left out. Empty when there were
         /// none.
         QString leftOutLinks;
+        /// The same of files that this user may not read.
+        QString unreadableFiles;
     };
     using RestoreCompletion = std::function<void(const Outcome<Restored>& restored)>;
     enum class Upload { Awaited, LeftToItself };
@@ -134,8 +136,8 @@ private:
         const CloudTransfer& transfer, Missing missing, const QString& identity);
     /// The folder of such a configuration. Empty when it is none.
     QString placeOfReplaced(const QString& identity) const;
-    void restoreReplaced(const CloudTransfer& transfer, const QString& replaced);
-    void goBackTo(const QString& replaced, const QStringList& present);
+    Restored restoreReplaced(const CloudTransfer& transfer, const QString& replaced);
+    Restored goBackTo(const QString& replaced, const QStringList& present);
     void restoreWithoutCloud(const RestoreCompletion& completion, const QString& identity);
 
     const CloudTransfer::Times m_times;

@@ -391,6 +391,9 @@ void PreferencesDataViewController::finishRestore(
     if (restored && !restored.value().leftOutLinks.isEmpty())
         text += "\n\n"
             + localized("没有恢复指向别处的链接，它们在：%@。", restored.value().leftOutLinks);
+    if (restored && !restored.value().unreadableFiles.isEmpty())
+        text += "\n\n"
+            + localized("没有恢复您无权读取的文件，它们在：%@。", restored.value().unreadableFiles);
     finish(restored.error(), { localized("恢复成功"), text, localized("恢复成功") },
         { localized("恢复失败"), {}, localized("从 iCloud 恢复失败") });
 }

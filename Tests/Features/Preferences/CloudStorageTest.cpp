@@ -971,6 +971,25 @@ return Tool
         QVERIFY(!m_storage.isRestoreRegretted(m_storage.restorableBackups().first()));
     }
 
+    /// As a script that works as administrator may leave it.
+    void ownMenusComeBackWithoutWhatCantBeRead()
+    {
+        startAnew();
+        mark("other");
+        QCOMPARE(backup(), "");
+        mark("own");
+        const auto closed = AppPaths::pluginDataDirectory() + "/closed";
+        Files::makeFolder(closed);
+        Files::createFile(closed + "/file", "");
+        QCOMPARE(restore(), "");
+        disk.closedFolders = "/closed";
+        const auto result = restore(Missing::Refused, replaced());
+        disk.closedFolders = nullptr;
+        QCOMPARE(result, "");
+        QCOMPARE(marks(), all("own"));
+        PluginFolder::discard(closed);
+    }
+
     void findsTheBackupsInARenamedFolder()
     {
         mark("before");
