@@ -58,7 +58,9 @@ QString ScriptEnvironment::searchPath() const
     const auto path = variables().value(searchPathName);
     // Those of all scripts follow anyway.
     const auto usual = ':' + ShellEnvironment::buildEnvironment().value(searchPathName);
-    return path.endsWith(usual) ? path.chopped(usual.size()) : path;
+    const auto own = path.endsWith(usual) ? path.chopped(usual.size()) : path;
+    // An empty part, as behind a colon at the end, would be the folder of the selected files.
+    return own.split(':', Qt::SkipEmptyParts).join(':');
 }
 
 ShellEnvironment::Variables ScriptEnvironment::others() const

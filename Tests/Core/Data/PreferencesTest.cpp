@@ -163,6 +163,7 @@ private Q_SLOTS:
         const QString lines = "export PATH=\"/first:$PATH\"\nPATH=/last\nPATH=/new:${PATH}";
         QCOMPARE(ScriptEnvironment(lines).searchPath(), "/new:/first:" + path + ":/last");
         QCOMPARE(ScriptEnvironment("/first:$PATH").searchPath(), "/first");
+        QCOMPARE(ScriptEnvironment("PATH=/first::/last:").searchPath(), "/first:/last");
         Preferences::shellEnvironment.setValue(lines);
         QCOMPARE(ShellEnvironment::buildEnvironment()["PATH"], "/new:/first:" + path + ":/last");
         // Unknown marks of a shell take no folder away.
