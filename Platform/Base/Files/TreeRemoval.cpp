@@ -74,9 +74,15 @@ void TreeRemoval::run(const QString& path, const Step& step)
     const auto name = item.mid(item.lastIndexOf('/') + 1);
     if (name == "." || name == "..")
         throw FileError::fromSystem(Access::Writing, EISDIR, path);
+    // Kept open: while the rest looks at many files, others could put a link in the folder's place.
+    const auto parent = item.left(item.size() - name.size());
+    const FileDescriptor folder(
+        open(parent.isEmpty() ? "." : parent.constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (!folder)
+        throw FileError::fromSystem(Access::Writing, errno, path);
     Places().refuseRemoval(path);
     refuseHalfRemoval(pathText(item), step);
-    const int error = remove(AT_FDCWD, item, step);
+    const int error = remove(folder.number(), name, step);
     if (error != 0 && error != ENOENT)
         throw FileError::fromSystem(Access::Writing, error, path);
 }

@@ -15,6 +15,7 @@
 #include "Platform/Base/Files/PathClaim.h"
 #include "Platform/Base/Files/TargetDisk.h"
 #include "Platform/Base/Files/Trash.h"
+#include "Platform/Base/Files/TreeRemoval.h"
 #include "Platform/Base/Files/VisibleItems.h"
 #include "Platform/Base/SystemError.h"
 #include "Tests/Support/Failure.h"
@@ -709,6 +710,26 @@ private Q_SLOTS:
         Files::makeLink(hidden, folder.path());
         QVERIFY(original.remove());
         QCOMPARE(Files::contents(at("passwd")), "of the system");
+        QCOMPARE(Files::list(at("aside")), QStringList());
+    }
+
+    /// Root deletes in folders of others, too.
+    void aDeletionIsLedNowhereElse()
+    {
+        const QTemporaryDir folder;
+        const auto at = [&](const QString& name) { return folder.filePath(name); };
+        for (const auto* name : { "theirs/a/file", "system/a/file" }) {
+            Files::makeFolder(QFileInfo(at(name)).path());
+            Files::createFile(at(name), "text");
+        }
+        TreeRemoval::run(at("theirs/a"), [&] {
+            if (!Files::isTaken(at("aside"))) {
+                Files::move(at("theirs"), at("aside"));
+                Files::makeLink(at("theirs"), at("system"));
+            }
+            return true;
+        });
+        QCOMPARE(Files::contents(at("system/a/file")), "text");
         QCOMPARE(Files::list(at("aside")), QStringList());
     }
 
