@@ -40,6 +40,15 @@ QList<BackupThinning::Copy> copies()
     return copies;
 }
 
+/// Whoever has looked at several backups wants back what was there before the first, whatever room
+/// that takes.
+QString beforeLatestTries(QList<BackupThinning::Copy> newestFirst)
+{
+    const auto limit = QDateTime::currentDateTime().addDays(-3);
+    newestFirst.removeIf([&](const BackupThinning::Copy& copy) { return copy.date < limit; });
+    return newestFirst.isEmpty() ? QString() : newestFirst.last().folder;
+}
+
 void remove(const QString& folder)
 {
     const TemporaryItem unneeded(AppPaths::tmpDirectory() + '/' + uniqueId());
@@ -75,8 +84,12 @@ void ReplacedConfigurations::add(const QString& folder, const QString& digest)
     if (!others.isEmpty())
         Files::setModified(
             added, std::max(QFileInfo(added).lastModified(), others.first().date.addMSecs(1)));
-    for (const auto& needless : BackupThinning(copies()).needless())
-        remove(needless);
+    const auto all = copies();
+    const auto beforeTries = beforeLatestTries(all);
+    for (const auto& needless : BackupThinning(all).needless()) {
+        if (needless != beforeTries)
+            remove(needless);
+    }
 }
 
 void ReplacedConfigurations::takeOver()

@@ -971,6 +971,27 @@ return Tool
         QVERIFY(!m_storage.isRestoreRegretted(m_storage.restorableBackups().first()));
     }
 
+    void bigMenusOutlastSeveralTries()
+    {
+        startAnew();
+        mark("other");
+        QCOMPARE(backup(), "");
+        QString own;
+        for (const auto* text : { "own", "first try", "second try" }) {
+            mark(text);
+            QCOMPARE(restore(), "");
+            const auto latest = m_storage.replacedConfigurations().first();
+            if (own.isEmpty())
+                own = latest.identity;
+            QFile big(latest.folder + "/PluginData/big");
+            QVERIFY(big.open(QFile::WriteOnly) && big.resize(2'000'000'000));
+        }
+        const auto replaced = m_storage.replacedConfigurations();
+        QVERIFY(
+            std::ranges::find(replaced, own, &CloudBackups::Backup::identity) != replaced.end());
+        PluginFolder::discard(m_container.path("Replaced"));
+    }
+
     /// As a script that works as administrator may leave it.
     void ownMenusComeBackWithoutWhatCantBeRead()
     {
