@@ -248,10 +248,10 @@ void PreferencesDataViewController::updateLastBackup()
                       : localized("还没有备份过"));
     else if (isFailing)
         show(*m_lastBackup, localized("自动备份似乎没有成功，上次备份：%@", dateText(*last)));
-    else if (m_isLastBackupGone)
-        show(*m_lastBackup, localized("上次备份：%@，它已经不在云端文件夹里", dateText(*last)));
     else if (!m_isTransferring && CloudStorage::shared().isLastBackupRestored())
         show(*m_lastBackup, localized("恢复自备份：%@", dateText(*last)));
+    else if (m_isLastBackupGone)
+        show(*m_lastBackup, localized("上次备份：%@，它已经不在云端文件夹里", dateText(*last)));
     else if (isAutomatic && last->secsTo(*check) > longestPause)
         show(*m_lastBackup,
             localized("上次备份：%@，到 %@ 为止没有新改动", dateText(*last), dateText(*check)));
