@@ -26,6 +26,7 @@
 #include "Platform/Base/Values/UniqueId.h"
 
 #include <algorithm>
+#include <QDir>
 #include <QFileInfo>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -80,6 +81,18 @@ QString textWithPlace(const std::exception& error)
     return errorText(error) + '\n' + localized("位置：%@", abbreviatingWithTilde(folder));
 }
 
+/// Others who use the cloud folder could lead a backup to the user's own documents, whose place it
+/// would take.
+void refuseWayElsewhere(const QString& folder, CloudStorageError::Reason failure)
+{
+    if (Files::isLink(folder) && !QDir(folder).isEmpty() && !CloudBackups(folder).isInUse())
+        throw CloudStorageError(failure,
+            localized(
+                "「%@"
+                "」是一个链接，它指向的文件夹里有别的内容。请删除这个链接，或选择另一个文件夹。",
+                nameOf(folder)));
+}
+
 /// The program's part of the cloud folder, ready for use. Without links, so that it has one name.
 /// A restore doesn't write there, and needs it only for what lies in it.
 QString containerFolderInCloud(CloudStorageError::Reason failure)
@@ -89,6 +102,7 @@ QString containerFolderInCloud(CloudStorageError::Reason failure)
     if (!cloud.isThere())
         throw CloudStorageError(CloudStorageError::ContainerNotFound);
     const auto folder = containerIn(cloud.path());
+    refuseWayElsewhere(folder, failure);
     try {
         CloudBackups(folder).prepare();
     } catch (const FileError& error) {

@@ -893,6 +893,20 @@ return Tool
         QVERIFY_EXCEPTION_THROWN(inBackground(RestoreChoice::present), FileError);
     }
 
+    /// Others can write in the cloud folder.
+    void noBackupGoesToTheUsersDocuments()
+    {
+        startAnew();
+        const auto home = m_container.path("home");
+        Files::makeFolder(home + "/Documents/Resources");
+        Files::createFile(home + "/Documents/Resources/report", "text");
+        Files::makeLink(container(), home);
+        QVERIFY(backup().contains("链接"));
+        QCOMPARE(Files::list(home), QStringList("Documents"));
+        QCOMPARE(Files::contents(home + "/Documents/Resources/report"), "text");
+        Files::remove(container());
+    }
+
     void fullDisksAreToldByKnownNames()
     {
         startAnew();
