@@ -42,11 +42,19 @@ QList<BackupThinning::Copy> copies()
 
 /// Whoever has looked at several backups wants back what was there before the first, whatever room
 /// that takes.
-QString beforeLatestTries(QList<BackupThinning::Copy> newestFirst)
+QStringList beforeTries(const QList<BackupThinning::Copy>& newestFirst)
 {
+    constexpr int longestLook = 3600;
     const auto limit = QDateTime::currentDateTime().addDays(-3);
-    newestFirst.removeIf([&](const BackupThinning::Copy& copy) { return copy.date < limit; });
-    return newestFirst.isEmpty() ? QString() : newestFirst.last().folder;
+    QStringList folders;
+    for (qsizetype index = 0; index < newestFirst.size(); ++index) {
+        const auto& copy = newestFirst[index];
+        const bool isFirst = index + 1 == newestFirst.size()
+            || newestFirst[index + 1].date < copy.date.addSecs(-longestLook);
+        if (isFirst && copy.date > limit)
+            folders.append(copy.folder);
+    }
+    return folders;
 }
 
 void remove(const QString& folder)
@@ -85,9 +93,9 @@ void ReplacedConfigurations::add(const QString& folder, const QString& digest)
         Files::setModified(
             added, std::max(QFileInfo(added).lastModified(), others.first().date.addMSecs(1)));
     const auto all = copies();
-    const auto beforeTries = beforeLatestTries(all);
+    const auto wanted = beforeTries(all);
     for (const auto& needless : BackupThinning(all).needless()) {
-        if (needless != beforeTries)
+        if (!wanted.contains(needless))
             remove(needless);
     }
 }

@@ -988,6 +988,11 @@ return Tool
     void bigMenusOutlastSeveralTries()
     {
         startAnew();
+        PluginFolder::discard(m_container.path("Replaced"));
+        // An earlier restore has replaced others.
+        const auto earlier = m_container.path("Replaced/earlier");
+        Files::makeFolder(earlier);
+        Files::setModified(earlier, QDateTime::currentDateTime().addSecs(-7200));
         mark("other");
         QCOMPARE(backup(), "");
         QString own;
