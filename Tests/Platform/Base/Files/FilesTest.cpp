@@ -733,6 +733,27 @@ private Q_SLOTS:
         QCOMPARE(Files::list(at("aside")), QStringList());
     }
 
+    void aMoveToAnotherDiskIsLedNowhereElse()
+    {
+        const QTemporaryDir folder;
+        const QTemporaryDir otherDisk("/dev/shm/XXXXXX");
+        const auto at = [&](const QString& name) { return folder.filePath(name); };
+        for (const auto* name : { "theirs/a/file", "own/a/file" }) {
+            Files::makeFolder(QFileInfo(at(name)).path());
+            Files::createFile(at(name), name);
+        }
+        Files::move(at("theirs/a"), otherDisk.filePath("a"), [&](qint64) {
+            if (!Files::isTaken(at("aside"))) {
+                Files::move(at("theirs"), at("aside"));
+                Files::makeLink(at("theirs"), at("own"));
+            }
+            return true;
+        });
+        QCOMPARE(Files::contents(otherDisk.filePath("a/file")), "theirs/a/file");
+        QCOMPARE(Files::contents(at("own/a/file")), "own/a/file");
+        QCOMPARE(Files::list(at("aside")), QStringList());
+    }
+
     /// People go on working in a folder while it is on its way to another disk.
     void aMoveLosesNoChange_data()
     {
