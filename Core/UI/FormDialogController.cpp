@@ -309,9 +309,10 @@ void FormDialogController::updateField(const QString& fieldId, const Value& prop
             field->setLoading(*isLoading);
         if (const auto options = properties["options"].textList())
             field->setOptions(*options);
-        if (const auto* value = properties.find("value"))
+        const bool isKept = form.m_keepsEntries && field->isFilledIn();
+        if (const auto* value = properties.find("value"); value && !isKept)
             field->setValue(*value);
-        if (properties.find("options") || properties.find("value"))
+        if ((properties.find("options") || properties.find("value")) && !isKept)
             field->noteGivenValue();
         if (const auto text = writtenText(properties["text"]))
             field->setLabelText(*text);
@@ -337,7 +338,8 @@ void FormDialogController::setFieldOptions(
 void FormDialogController::setFieldValue(const QString& fieldId, const Value& value)
 {
     onMainThread([fieldId, value](FormDialogController& form) {
-        if (auto* field = form.m_controlMap.value(fieldId)) {
+        auto* field = form.m_controlMap.value(fieldId);
+        if (field && !(form.m_keepsEntries && field->isFilledIn())) {
             field->setValue(value);
             field->noteGivenValue();
         }
@@ -373,6 +375,7 @@ bool FormDialogController::endLoading()
     for (auto* field : std::as_const(m_controlMap))
         field->setLoading(false);
     updateSubmitButtonState();
+    m_keepsEntries = m_keepsEntries || wasLoading;
     return wasLoading;
 }
 

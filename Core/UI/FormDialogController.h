@@ -52,8 +52,8 @@ public:
         const std::optional<QString>& defaultValue = {});
     void setFieldValue(const QString& fieldId, const Value& value);
     void setFieldEnabled(const QString& fieldId, bool enabled);
-    /// Lets the user go on without what is still loading. False when nothing is. On the main
-    /// thread.
+    /// Lets the user go on without what is still loading. False when nothing is. What comes later
+    /// replaces nothing that they have entered. On the main thread.
     bool endLoading();
     void setFieldPlaceholder(const QString& fieldId, const QString& placeholder);
 
@@ -82,6 +82,7 @@ private:
 
     QPointer<QDialog> m_panel;
     QPushButton* m_submitButton = nullptr;
+    bool m_keepsEntries = false;
     /// In the order of the form; the window owns them.
     QList<FormField*> m_controls;
     /// The last field with each id.

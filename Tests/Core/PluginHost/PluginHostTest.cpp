@@ -676,6 +676,7 @@ private Q_SLOTS:
                         { type = "select", id = "kind", label = "Kind", loading = true } },
                     onLoad = function(form)
                         note("asked")
+                        form:setFieldValue("note", "last one")
                         local wait = self.wait or 60000
                         self.wait = 10
                         app.thread.create(function()
@@ -689,10 +690,13 @@ private Q_SLOTS:
         run(host, "test.loading");
         QTRY_VERIFY(UserActs::openDialog("Form"));
         auto& form = *UserActs::openDialog("Form");
-        form.findChild<QLineEdit*>()->setModified(true);
-        QTRY_VERIFY(plugin.notes().contains("asked"));
+        auto& note = *form.findChild<QLineEdit*>();
+        QTRY_COMPARE(note.text(), "last one");
+        note.setText("typed");
+        note.setModified(true);
         host.handlePluginChanged(PluginNotification::update, "test.loading");
         QTRY_COMPARE(form.findChild<QComboBox*>()->currentText(), "letter");
+        QCOMPARE(note.text(), "typed");
         form.reject();
     }
 
