@@ -4,7 +4,6 @@
 #include "Core/Lua/LuaResult.h"
 #include "Platform/Base/Queues/SerialQueue.h"
 
-#include <algorithm>
 #include <atomic>
 #include <deque>
 #include <map>
@@ -61,13 +60,16 @@ public:
     /// Hears what functions raise that were passed to the application and that it calls.
     std::function<void(const LuaError&)> callbackFailed;
 
-    /// Names the newest function or coroutine that the application keeps to run it later; 0 without
-    /// any. Newer ones have higher numbers.
+    /// Names the newest function that the application keeps to call it later; 0 without any. Newer
+    /// ones have higher numbers.
     qint64 newestKeptFunction() const
     {
-        const auto newestOf
-            = [](const auto& kept) { return kept.empty() ? 0 : kept.rbegin()->first; };
-        return std::max(newestOf(m_functions), newestOf(m_coroutines));
+        return m_functions.empty() ? 0 : m_functions.rbegin()->first;
+    }
+    /// The same for coroutines.
+    qint64 newestCoroutine() const
+    {
+        return m_coroutines.empty() ? 0 : m_coroutines.rbegin()->first;
     }
 
     /// The bytes that the Lua state holds.

@@ -356,12 +356,12 @@ void LuaPluginManager::restartPluginWhenFree(const QString& pluginId)
     }
     loaded->api().queue()->post([this, weak = std::weak_ptr(loaded)] {
         if (const auto running = weak.lock())
-            restartWhenFree(weak, running->api().engine().newestKeptFunction());
+            restartWhenFree(weak, running->api().engine().newestCoroutine());
     });
 }
 
 void LuaPluginManager::restartWhenFree(
-    const std::weak_ptr<PluginEnvironment>& weak, qint64 newestFunction)
+    const std::weak_ptr<PluginEnvironment>& weak, qint64 newestTask)
 {
     const auto running = weak.lock();
     // It may have begun anew already.
@@ -371,9 +371,9 @@ void LuaPluginManager::restartWhenFree(
     // A task with a progress panel would end halfway, and a page would close in which somebody
     // writes. The OK of a form may have begun a task without one.
     if (isAtWork(id) || isAnyWindowOpen(id)
-        || running->api().engine().newestKeptFunction() > newestFunction) {
+        || running->api().engine().newestCoroutine() > newestTask) {
         running->api().queue()->postAfter(std::chrono::seconds(1),
-            [this, weak, newestFunction] { restartWhenFree(weak, newestFunction); });
+            [this, weak, newestTask] { restartWhenFree(weak, newestTask); });
     } else {
         restartPluginAsync(id);
     }

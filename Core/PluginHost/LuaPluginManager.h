@@ -144,8 +144,8 @@ private:
     /// What people enter there goes to the running environment, also when another has followed:
     /// a reminder that they set would never come.
     static bool isAnyWindowOpen(const QString& pluginId);
-    /// Waits for what has begun since this was the newest function, too. On its queue.
-    void restartWhenFree(const std::weak_ptr<PluginEnvironment>& weak, qint64 newestFunction);
+    /// Waits for tasks that have begun since this was the newest, too. On its queue.
+    void restartWhenFree(const std::weak_ptr<PluginEnvironment>& weak, qint64 newestTask);
     /// For one that has been allowed what it was refused before. On its queue.
     void beginAnewWhenDone(const std::weak_ptr<PluginEnvironment>& weak);
 
