@@ -350,8 +350,8 @@ private Q_SLOTS:
         QTRY_COMPARE(xdotool({ "getactivewindow", "getwindowname" }), "Tevolta Pro");
         xdotool({ "mousemove", "--window", panel(), "20", "20", "click", "1" });
         QTRY_COMPARE(xdotool({ "getactivewindow" }), panel());
-        xdotool({ "key", "Tab", "space" });
-        QTRY_COMPARE(::kill(script, 0), -1);
+        // The first key may come before the window knows that it has them.
+        QTRY_VERIFY((xdotool({ "key", "Tab", "space" }), ::kill(script, 0) == -1));
     }
 
     void aStoppedCopyIsWholeOrGone_data()
