@@ -15,6 +15,7 @@
 #include <QWebEngineNewWindowRequest>
 #include <QWebEngineProfile>
 #include <QWebEngineScript>
+#include <QWebEngineScriptCollection>
 #include <QWebEngineView>
 
 namespace {
@@ -34,6 +35,13 @@ const auto stayWithForms = QStringLiteral(R"(
         if (!/^dialog$/i.test(wanted('method')) && !leads.test(wanted('action') ?? ''))
             event.preventDefault();
     });)");
+/// Also hears of what comes without the keyboard: ticks, choices, pasted and dropped texts.
+const auto changeMark = QStringLiteral("The user has entered something in this page");
+const auto tellOfChanges = QStringLiteral(R"(
+    for (const type of ['input', 'change'])
+        addEventListener(type, event => { event.isTrusted && console.debug('%1'); }, true);
+)")
+                               .arg(changeMark);
 /// The engine offers it only to pages that have an address.
 const auto offerClipboard = QStringLiteral(R"(
     navigator.clipboard || Object.defineProperty(navigator, 'clipboard', { value: {
@@ -70,10 +78,18 @@ bool isInWeb(const QUrl& address)
 
 }
 
-WebPage::WebPage(QWebEngineProfile* profile, std::function<void()> loaded)
+WebPage::WebPage(
+    QWebEngineProfile* profile, std::function<void()> loaded, std::function<void()> written)
     : QWebEnginePage(profile)
     , m_loaded(std::move(loaded))
+    , m_written(std::move(written))
 {
+    QWebEngineScript observer;
+    observer.setSourceCode(tellOfChanges);
+    observer.setInjectionPoint(QWebEngineScript::DocumentCreation);
+    observer.setWorldId(QWebEngineScript::ApplicationWorld);
+    observer.setRunsOnSubFrames(true);
+    scripts().insert(observer);
     m_patience.setSingleShot(true);
     connect(&m_patience, &QTimer::timeout, this, [this] {
         triggerAction(Stop);
@@ -197,7 +213,7 @@ void WebPage::loadEnded()
     const auto text = Json::text(Value::List { *m_html });
     runJavaScript("if (!window.isWritten) { window.isWritten = true; document.open();"
                   " document.write("
-            + text + "[0]); document.close();" + stayWithForms + " }",
+            + text + "[0]); document.close();" + stayWithForms + tellOfChanges + " }",
         QWebEngineScript::ApplicationWorld, whileAlive([this](const QVariant&) {
             // Something else may have been asked for meanwhile.
             if (m_load == Load::None)
@@ -209,6 +225,7 @@ void WebPage::endLoad()
 {
     m_isLoading = false;
     m_patience.stop();
+    m_isWritten = false;
     m_loaded();
     runNext();
 }
@@ -243,6 +260,8 @@ void WebPage::javaScriptConsoleMessage(
         m_error.clear();
     else if (message.startsWith(uncaught))
         m_error = message.mid(uncaught.size());
+    else if (message == changeMark && !std::exchange(m_isWritten, true))
+        m_written();
     // The engine refuses that when a link has been followed, even one within the page.
     else if (message == "Scripts may close only the windows that were opened by them.")
         Q_EMIT windowCloseRequested();

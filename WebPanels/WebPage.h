@@ -15,7 +15,9 @@ class WebPage : public QWebEnginePage {
 public:
     using Done = std::function<void(const Outcome<std::optional<QString>>&)>;
 
-    WebPage(QWebEngineProfile* profile, std::function<void()> loaded);
+    /// `written` tells that the user has entered something since the last load.
+    WebPage(QWebEngineProfile* profile, std::function<void()> loaded,
+        std::function<void()> written);
 
     void loadAddress(const QUrl& url);
     void showText(const QString& html);
@@ -55,6 +57,8 @@ private:
     void show(const Alert& message, std::function<void(int button)> answered = {}, int most = 1);
 
     std::function<void()> m_loaded;
+    std::function<void()> m_written;
+    bool m_isWritten = false;
     QTimer m_patience;
     /// Shown in place of the empty page.
     std::optional<QString> m_html;

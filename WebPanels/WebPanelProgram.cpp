@@ -72,15 +72,14 @@ void WebPanelProgram::handle(const Value& message)
 
 void WebPanelProgram::open(qint64 number, const Value& options)
 {
-    auto* page = new WebPage(&m_profile, [this, number] { send(WebPanelMessage::loaded, number); });
-    auto window = std::make_unique<WebPanelWindow>(
-        options, page,
-        [this, number] {
-            send(WebPanelMessage::closed, number);
-            // The window is still closing.
-            MainQueue::post([this, number] { close(number); });
-        },
+    auto* page = new WebPage(
+        &m_profile, [this, number] { send(WebPanelMessage::loaded, number); },
         [this, number] { send(WebPanelMessage::written, number); });
+    auto window = std::make_unique<WebPanelWindow>(options, page, [this, number] {
+        send(WebPanelMessage::closed, number);
+        // The window is still closing.
+        MainQueue::post([this, number] { close(number); });
+    });
     const UserRequest::Clock::duration requested(
         options[WebPanelMessage::requested].integer().value_or(0));
     // The application has seen that the user still waits, however long the plugin has worked.

@@ -57,28 +57,12 @@ bool isTextOfInputMethod(const QEvent& event)
     return !input.commitString().isEmpty() || !input.preeditString().isEmpty();
 }
 
-/// Does a field of the page get a text? Other keys scroll, or press a button.
-bool isWriting(const QEvent& event)
-{
-    if (event.type() != QEvent::KeyPress)
-        return isTextOfInputMethod(event);
-    const auto& key = static_cast<const QKeyEvent&>(event);
-    const auto text = key.text();
-    auto* field = QGuiApplication::focusObject();
-    if (!field || !(key.matches(QKeySequence::Paste) || (!text.isEmpty() && text[0].isPrint())))
-        return false;
-    QInputMethodQueryEvent question(Qt::ImEnabled);
-    QCoreApplication::sendEvent(field, &question);
-    return question.value(Qt::ImEnabled).toBool();
 }
 
-}
-
-WebPanelWindow::WebPanelWindow(const Value& options, QWebEnginePage* page,
-    std::function<void()> closed, std::function<void()> written)
+WebPanelWindow::WebPanelWindow(
+    const Value& options, QWebEnginePage* page, std::function<void()> closed)
     : m_isClosable(options["isClosable"].boolean().value_or(true))
     , m_closed(std::move(closed))
-    , m_written(std::move(written))
 {
     page->setParent(this);
     setPage(page);
@@ -96,7 +80,6 @@ WebPanelWindow::WebPanelWindow(const Value& options, QWebEnginePage* page,
     setGeometry(geometry);
     m_answerTime.setSingleShot(true);
     connect(&m_answerTime, &QTimer::timeout, this, [this] { letPageCopy(false); });
-    connect(page, &QWebEnginePage::loadFinished, this, [this] { m_isWritten = false; });
     connect(page, &QWebEnginePage::windowCloseRequested, this, &QWidget::close);
     // The button that would ask the plugin to close it has gone, and nothing is left to be read.
     connect(page, &QWebEnginePage::renderProcessTerminated, this, [this] { setCrashed(true); });
@@ -152,8 +135,6 @@ bool WebPanelWindow::eventFilter(QObject* receiver, QEvent* event)
         if (!m_answerTime.isActive())
             letPageCopy(true);
         m_answerTime.start(longestAnswer);
-        if (isWriting(*event) && !std::exchange(m_isWritten, true))
-            m_written();
     }
     return false;
 }

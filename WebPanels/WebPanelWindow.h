@@ -10,8 +10,7 @@
 class WebPanelWindow : public QWebEngineView {
 public:
     /// With the options that opened it. The page goes with the window.
-    WebPanelWindow(const Value& options, QWebEnginePage* page, std::function<void()> closed,
-        std::function<void()> written);
+    WebPanelWindow(const Value& options, QWebEnginePage* page, std::function<void()> closed);
 
     /// Closes, unless the user has clicked or typed in it: what they have written may be nowhere
     /// else.
@@ -34,10 +33,7 @@ private:
     bool m_isClosable;
     bool m_hasCrashed = false;
     bool m_isUsed = false;
-    /// Since the last page was loaded.
-    bool m_isWritten = false;
     std::function<void()> m_closed;
-    std::function<void()> m_written;
     /// Runs while the page may still be at work on the user's last click or key.
     QTimer m_answerTime;
 };

@@ -437,10 +437,14 @@ private Q_SLOTS:
             return writings;
         };
         QTRY_COMPARE(write(), 1);
-        page->show("<input autofocus>");
+        page->show("<input type=checkbox>");
         QTRY_COMPARE(loads, 2);
         QVERIFY(focus("input"));
-        QTRY_COMPARE(write(), 2);
+        const auto tick = [&] {
+            DesktopUser::xdotool({ "key", "space" });
+            return writings;
+        };
+        QTRY_COMPARE(tick(), 2);
     }
 
     void pagesCopyOnlyWhenTheUserClicks()
