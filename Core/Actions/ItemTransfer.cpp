@@ -122,6 +122,7 @@ void ItemTransfer::run()
     m_folder = targetFolder(m_item);
     m_disk.emplace(m_folder);
     m_knownFolder.emplace(QStringList { m_folder });
+    m_held.emplace(QStringList { m_folder + "/." } + m_sources);
     const auto transferred = Outcome<void>::of([this] {
         const auto tried = Outcome<void>::of([this] { transferAll(); });
         const auto complete = Outcome<void>::of([&] {
@@ -137,6 +138,8 @@ void ItemTransfer::run()
         });
         throwFailure(tried.error(), complete.error());
     });
+    // A disk whose folders are open can't be taken off.
+    m_held.reset();
     // Also what was copied before a failure: people unplug the disk when they have read of it.
     const auto written = Outcome<void>::of([&] {
         // Moves have waited for each item.
@@ -245,9 +248,13 @@ void ItemTransfer::transferTo(const QString& source, const QString& destination)
         return m_progress->add(bytes, m_sources);
     };
     try {
+        const auto way = m_held->wayTo(source);
         if (m_kind == Kind::Move)
-            return Files::move(source, destination, step);
-        for (const auto& error : Files::copyWhatIsPossible(source, destination, step)) {
+            return m_held->go([&] { Files::move(way, destination, step); });
+        auto leftOut
+            = m_held->go([&] { return Files::copyWhatIsPossible(way, destination, step); });
+        for (auto& error : leftOut) {
+            error.path = m_held->pathOf(error.path);
             const auto place = destination + '/' + QDir(source).relativeFilePath(error.path);
             if (error.code() == FileError::ReadNoPermission)
                 m_unreadable.insert(error.path, place);
@@ -367,15 +374,18 @@ void ItemTransfer::askHelperToTransfer(const QStringList& paths)
 {
     const auto planned = plannedDestinations(paths, m_folder);
     std::ranges::for_each(planned, leaveHiddenList);
-    const auto transferred = Outcome<void>::of([&] {
+    const auto sources = m_held->waysTo(paths);
+    const auto folder = m_held->wayTo(m_folder + "/.");
+    const auto ask = [&] {
         if (m_kind == Kind::Copy)
-            askHelper<&RootHelperProtocol::copyItemsAtPaths>(paths, m_folder, getuid(), getgid());
+            askHelper<&RootHelperProtocol::copyItemsAtPaths>(sources, folder, getuid(), getgid());
         else if (isTakenOver(paths, m_folder))
-            askHelper<&RootHelperProtocol::moveItemsAtPaths>(paths, m_folder, getuid(), getgid());
+            askHelper<&RootHelperProtocol::moveItemsAtPaths>(sources, folder, getuid(), getgid());
         else
             askHelper<&RootHelperProtocol::moveItemsAtPaths>(
-                paths, m_folder, std::nullopt, std::nullopt);
-    });
+                sources, folder, std::nullopt, std::nullopt);
+    };
+    const auto transferred = Outcome<void>::of([&] { m_held->go(ask); });
     QStringList unfinished;
     for (qsizetype index = 0; index < paths.size(); ++index) {
         const bool isThere = Files::isTaken(planned[index]);
@@ -386,6 +396,8 @@ void ItemTransfer::askHelperToTransfer(const QStringList& paths)
     if (!transferred && isKnown && paths.size() > 1 && !isHelperMissing(transferred.error()))
         throw failureOfSeveral(transferred.errorText(), unfinished);
     transferred.value();
+    // It may lie in the trash by now, with what was put into it.
+    requireDisk();
 }
 
 void ItemTransfer::finishOnDisk() const

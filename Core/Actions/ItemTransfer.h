@@ -4,6 +4,7 @@
 #include "Core/Actions/KnownItems.h"
 #include "Core/Actions/TransferProgress.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/HeldFolders.h"
 #include "Platform/Base/Files/TargetDisk.h"
 
 #include <functional>
@@ -61,6 +62,8 @@ private:
     QString m_folder;
     /// As it was at the beginning.
     std::optional<KnownItems> m_knownFolder;
+    /// Its own and those of the sources, until all has been transferred.
+    std::optional<HeldFolders> m_held;
     /// Thousands of items usually come from one folder, and a comparison takes longer than a move.
     QString m_latestSourceFolder;
     bool m_isLatestTarget = false;

@@ -19,6 +19,7 @@
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
+#include "Platform/Base/Files/HeldFolders.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/OutermostItems.h"
 #include "Platform/Base/Files/PathBytes.h"
@@ -119,12 +120,16 @@ QString makeNewFolder(const MenuItem& item, const MenuContext& context)
     const auto choose
         = [&] { return uniqueDestinationPath(folder + '/' + localized("未命名文件夹")); };
     const auto path = makeAtFreePath(choose, [&](const QString& path) {
+        const HeldFolders held({ path });
         const auto make = [&](const QString& path) {
             const auto panel = panelForBusyDisk(item);
             Files::makeSingleFolder(path);
         };
         performWithRights(item, { path }, make, [&](const QStringList&) {
-            askHelper<&RootHelperProtocol::createDirectoryAtPath>(path, true, getuid(), getgid());
+            held.go([&] {
+                askHelper<&RootHelperProtocol::createDirectoryAtPath>(
+                    held.wayTo(path), true, getuid(), getgid());
+            });
         });
     });
     showNewItem(path, context);
@@ -177,7 +182,7 @@ void removeUnlessGone(const std::function<void()>& remove)
     }
 }
 
-void removeAsRoot(const MenuItem& item, const QStringList& paths)
+void removeAsRoot(const MenuItem& item, const QStringList& paths, const HeldFolders& held)
 {
     // It can't call the helper off.
     const ProgressPanel panel(
@@ -187,7 +192,9 @@ void removeAsRoot(const MenuItem& item, const QStringList& paths)
     forEachAsRoot(paths, [&](const QString& path) {
         // Those before it may have taken long.
         known.requireSame(path);
-        removeUnlessGone([&] { askHelper<&RootHelperProtocol::removeItemAtPath>(path); });
+        removeUnlessGone([&] {
+            held.go([&] { askHelper<&RootHelperProtocol::removeItemAtPath>(held.wayTo(path)); });
+        });
     });
 }
 
@@ -201,29 +208,31 @@ QString deletePermanently(const MenuItem& item, const MenuContext& context)
             places.refuseRemoval(path);
         ItemsInTransfer::refuseRemoval(context.selectedItems);
     });
+    const HeldFolders held(context.selectedItems);
     std::optional<RemovalProgress> progress(std::in_place, displayTitle(item));
     const auto endProgress = [&] { progress.reset(); };
     performWithRights(
         item, context.selectedItems,
         [&](const QString& path) {
-            removeUnlessGone([&] { TreeRemoval::run(path, [&] { return progress->goesOn(); }); });
+            const auto step = [&] { return progress->goesOn(); };
+            removeUnlessGone([&] { held.go([&] { TreeRemoval::run(held.wayTo(path), step); }); });
         },
         [&](const QStringList& paths) {
             endProgress();
-            removeAsRoot(item, paths);
+            removeAsRoot(item, paths, held);
         },
         endProgress);
     return {};
 }
 
 /// Hides or shows the item as root, by the small program that lies beside the helper.
-void setHiddenAsRoot(const QString& path, bool hidden)
+void setHiddenAsRoot(const QString& path, const HeldFolders& held, bool hidden)
 {
     refuseHidingName(path);
     const auto program = Bundle::main().helperPrograms() + "/chflags";
     const auto flag = hidden ? QStringLiteral("hidden") : QStringLiteral("nohidden");
     const auto [status, output, errors] = askHelper<&RootHelperProtocol::launchAtPath>(
-        program, std::nullopt, QStringList { flag, path }, std::nullopt, true);
+        program, std::nullopt, QStringList { flag, held.wayTo(path) }, std::nullopt, true);
     if (status == 0)
         return;
     const auto text = errors.value_or("chflags exit " + QString::number(status)).trimmed();
@@ -243,6 +252,7 @@ QString toggleHidden(const MenuItem& item, const MenuContext& context)
     // Nobody who shows some again wants the others among them to disappear.
     const bool hidden = !isAnyHidden(items);
     std::optional<QHash<QString, std::exception_ptr>> failures;
+    const HeldFolders held(items);
     performWithRights(
         item, items,
         [&](const QString& path) {
@@ -254,7 +264,7 @@ QString toggleHidden(const MenuItem& item, const MenuContext& context)
                 std::rethrow_exception(failure);
         },
         [&](const QStringList& paths) {
-            forEachAsRoot(paths, [&](const QString& path) { setHiddenAsRoot(path, hidden); });
+            forEachAsRoot(paths, [&](const QString& path) { setHiddenAsRoot(path, held, hidden); });
         });
     return {};
 }

@@ -13,6 +13,7 @@
 #include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FreeName.h"
+#include "Platform/Base/Files/HeldFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
@@ -147,6 +148,7 @@ void MenuActionExecutor::executeNewFileAction(
             return free;
         };
         *path = makeAtFreePath(choose, [&](const QString& path) {
+            const HeldFolders held({ path });
             performWithRights(
                 item, { path },
                 [&](const QString& path) {
@@ -155,8 +157,11 @@ void MenuActionExecutor::executeNewFileAction(
                 },
                 [&](const QStringList&) {
                     // A copied link would lead every change into the template.
-                    askHelper<&RootHelperProtocol::copyItemAtPath>(
-                        behindLinks(file.templatePath), path, true, getuid(), getgid());
+                    held.go([&] {
+                        askHelper<&RootHelperProtocol::copyItemAtPath>(
+                            behindLinks(file.templatePath), held.wayTo(path), true, getuid(),
+                            getgid());
+                    });
                 });
         });
         Log::debug("[MenuActionExecutor] Created file: ", QFileInfo(*path).fileName());

@@ -2,9 +2,23 @@
 
 #include "Core/IPC/HelperConnection.h"
 #include "Core/IPC/HelperInstaller.h"
+#include "Platform/Base/Files/AbsolutePath.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
 using InstallError = HelperInstaller::InstallError;
+
+namespace {
+
+/// Folders are held open for the helper, so it gets other paths.
+QString placesOf(const QStringList& paths)
+{
+    QStringList places;
+    for (const auto& path : paths)
+        places.append(placeOf(path));
+    return places.join(", ");
+}
+
+}
 
 /// The real operations in this process, with a record of those that actions use.
 class ScriptedHelper::Remote : public RootHelper {
@@ -18,30 +32,30 @@ public:
     void copyItemAtPath(const QString& path, const QString& toPath, bool modifyDate, OwnerId owner,
         OwnerId group, Reply<Outcome<void>> reply) override
     {
-        if (proceeds("copyItem " + path + " → " + toPath, reply))
+        if (proceeds("copyItem " + placeOf(path) + " → " + placeOf(toPath), reply))
             RootHelper::copyItemAtPath(path, toPath, modifyDate, owner, group, reply);
     }
     void createDirectoryAtPath(const QString& path, bool withParents, OwnerId owner, OwnerId group,
         Reply<Outcome<void>> reply) override
     {
-        if (proceeds("createDirectory " + path, reply))
+        if (proceeds("createDirectory " + placeOf(path), reply))
             RootHelper::createDirectoryAtPath(path, withParents, owner, group, reply);
     }
     void removeItemAtPath(const QString& path, Reply<Outcome<void>> reply) override
     {
-        if (proceeds("removeItem " + path, reply))
+        if (proceeds("removeItem " + placeOf(path), reply))
             RootHelper::removeItemAtPath(path, reply);
     }
     void copyItemsAtPaths(const QStringList& paths, const QString& folder, OwnerId owner,
         OwnerId group, Reply<Outcome<void>> reply) override
     {
-        if (proceeds("copyItems " + paths.join(", ") + " → " + folder, reply))
+        if (proceeds("copyItems " + placesOf(paths) + " → " + behindLinks(folder), reply))
             RootHelper::copyItemsAtPaths(paths, folder, owner, group, reply);
     }
     void moveItemsAtPaths(const QStringList& paths, const QString& folder, OwnerId owner,
         OwnerId group, Reply<Outcome<void>> reply) override
     {
-        if (proceeds("moveItems " + paths.join(", ") + " → " + folder, reply))
+        if (proceeds("moveItems " + placesOf(paths) + " → " + behindLinks(folder), reply))
             RootHelper::moveItemsAtPaths(paths, folder, owner, group, reply);
     }
     void launchTaskWithTaskId(const QString& taskId, const QString& path,

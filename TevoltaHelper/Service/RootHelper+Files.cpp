@@ -1,3 +1,4 @@
+#include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
@@ -40,7 +41,7 @@ void transferItem(Transfer transfer, const QString& source, const QString& desti
 /// Of two moves of one item at the same time, the second finds nothing any more.
 void moveOnce(const QString& source, const QString& destination)
 {
-    const PathClaim original(source);
+    const PathClaim original(placeOf(source));
     if (!original.isGranted())
         throw FileError::fromSystem(FileError::Access::Reading, ENOENT, source);
     Files::move(source, destination);
@@ -65,6 +66,8 @@ void transferItems(Transfer transfer, const BatchWords& words, const QStringList
         applyOwnership(folder, uid, gid);
     }
 
+    // The application holds folders open, and then each call has another path to them.
+    const auto place = behindLinks(folder);
     const TargetDisk disk(folder);
     std::exception_ptr lastError;
     // What fails keeps the name it would have got from the next of the same name: the caller sees
@@ -74,21 +77,22 @@ void transferItems(Transfer transfer, const BatchWords& words, const QStringList
         if (!disk.isStillThere())
             throw FileError::fromSystem(FileError::Access::Reading, ENOENT, folder);
         const auto name = source.section('/', -1, -1, QString::SectionSkipEmpty);
-        auto claim = PathClaim::ofFreeName(folder + '/' + name);
-        const auto& target = claim->path();
+        auto claim = PathClaim::ofFreeName(joinedPath(place, name));
+        const auto original = placeOf(source);
+        const auto target = folder + '/' + QFileInfo(claim->path()).fileName();
         try {
             transfer(source, target);
             applyOwnership(target, uid, gid);
-            Log::info("[RootHelper] ", words.done, ": ", source, " -> ", target);
+            Log::info("[RootHelper] ", words.done, ": ", original, " -> ", claim->path());
         } catch (const AppError& error) {
-            Log::info("[RootHelper] Failed to ", words.infinitive, " ", source, ": ", error);
+            Log::info("[RootHelper] Failed to ", words.infinitive, " ", original, ": ", error);
             lastError = std::current_exception();
             unused.push_back(std::move(claim));
         }
     }
     if (lastError)
         std::rethrow_exception(lastError);
-    Log::info("[RootHelper] ", words.done, " ", sources.size(), " items to ", folder);
+    Log::info("[RootHelper] ", words.done, " ", sources.size(), " items to ", place);
 }
 
 }

@@ -449,13 +449,6 @@ private:
     std::vector<char> m_buffer = std::vector<char>(256 * 1024);
     std::vector<Own> m_own;
 };
-
-/// The item itself, be it a link, by the one path that has no links in it.
-QString placeOf(const QString& path)
-{
-    const QFileInfo item(absolutePath(path));
-    return joinedPath(behindLinks(item.path()), item.fileName());
-}
 }
 
 Archive::Format Archive::formatOf(const QString& path)

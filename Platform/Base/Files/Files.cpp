@@ -6,9 +6,9 @@
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/FolderReader.h"
 #include "Platform/Base/Files/FreeName.h"
+#include "Platform/Base/Files/HeldFolders.h"
 #include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/InsideFolder.h"
-#include "Platform/Base/Files/JoinedPath.h"
 #include "Platform/Base/Files/OtherCase.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/Places.h"
@@ -85,39 +85,6 @@ FileDescriptor openParent(const QString& path)
     return FileDescriptor(
         open(pathBytes(parentOf(path)).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
 }
-
-/// The folder around an item, kept open: while thousands of files are looked at and copied, others
-/// could put a link in its place.
-class KeptFolder {
-public:
-    explicit KeptFolder(const QString& item)
-        : m_item(item)
-        , m_folder(openParent(item))
-        , m_path("/proc/self/fd/" + QString::number(m_folder.number()) + "/.")
-    {
-        if (!m_folder)
-            fail(Access::Reading, item);
-    }
-    /// Another path to it, which goes on leading there.
-    QString item() const { return m_path + '/' + m_item.section('/', -1); }
-    /// Failures then name the path that people know.
-    template <class Work> auto namingItself(Work&& work) const
-    {
-        try {
-            return work();
-        } catch (const FileError& error) {
-            if (!error.path.startsWith(m_path))
-                throw;
-            throw FileError(FileError::Code(error.code()), error.systemError,
-                joinedPath(parentOf(m_item), error.path.mid(m_path.size() + 1)));
-        }
-    }
-
-private:
-    const QString m_item;
-    const FileDescriptor m_folder;
-    const QString m_path;
-};
 
 /// All at once: a part of it would pass for the whole.
 void removeCopy(const QString& copy)
@@ -495,9 +462,10 @@ void Files::move(const QString& source, const QString& destination, const CopySt
 
     // The end of the program waits for the removal, too.
     const RunningCopies::Entry running;
-    const KeptFolder folder(itself(source));
-    const auto original = folder.item();
-    const auto copied = folder.namingItself([&] {
+    // Each of the steps takes its time.
+    const HeldFolders held({ source });
+    const auto original = held.wayTo(itself(source));
+    const auto copied = held.go([&] {
         // Before the copy: a move that fails at the end would leave the item in both places.
         TreeRemoval::requireRights(original);
         return TreeCopy::run(original, itself(destination), TreeCopy::Owner::Kept, step);

@@ -37,7 +37,7 @@ public:
 
     /// errno, or 0.
     const int systemError;
-    const QString path;
+    QString path;
 };
 
 /// What is known of one file, folder or link; links aren't followed.

@@ -1,6 +1,7 @@
 #include "Core/Actions/AdministratorRule.h"
 #include "Core/Actions/ItemsInTransfer.h"
 #include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/MenuActionExecutor.h"
 #include "Core/Actions/WorkElsewhere.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/RunningCopies.h"
@@ -155,6 +156,53 @@ private Q_SLOTS:
         QCOMPARE(helper.operations(), QStringList());
         QCOMPARE(Files::contents(file), "other");
         open();
+    }
+
+    void rootStaysInTheFolderThatWasChosen_data()
+    {
+        QTest::addColumn<QString>("actionType");
+        QTest::addColumn<QString>("operation");
+        QTest::addColumn<QString>("result");
+        // clang-format off
+        QTest::newRow("delete") << ActionType::builtin << BuiltinOperation::deletePermanently << "";
+        QTest::newRow("new folder") << ActionType::builtin << BuiltinOperation::newFolder << "a.txt 未命名文件夹";
+        QTest::newRow("new file") << ActionType::newFile << "" << "a.txt 未命名.txt";
+        QTest::newRow("move away") << ActionType::moveTo << "target" << "";
+        QTest::newRow("copy there") << ActionType::copyTo << "theirs" << "a.txt b.txt";
+        // clang-format on
+    }
+
+    /// Its owner may put a link in its place just when the helper begins.
+    void rootStaysInTheFolderThatWasChosen()
+    {
+        QFETCH(QString, actionType);
+        QFETCH(QString, operation);
+        QFETCH(QString, result);
+        ActionRunner actions;
+        const auto file = actions.file("theirs/a.txt", "chosen");
+        actions.file("system/a.txt");
+        actions.folder("target");
+        ScriptedHelper helper;
+        helper.prepare = [&] {
+            Files::move(actions.path("theirs"), actions.path("aside"));
+            Files::makeLink(actions.path("theirs"), actions.path("system"));
+        };
+        MenuItem item("Item", actionType);
+        item.execPrivilege = ExecPrivilege::root;
+        item.fileExtension = "txt";
+        item.targetPath = actions.path(operation);
+        if (actionType == ActionType::builtin)
+            item.actionTarget = operation;
+        const auto selected = actionType == ActionType::copyTo ? actions.file("b.txt") : file;
+        std::optional<Outcome<void>> outcome;
+        MenuActionExecutor::shared().executeMenuItem(item,
+            MenuContext(actions.path("theirs"), { selected }),
+            [&](const Outcome<void>& result) { outcome = result; });
+        QTRY_VERIFY(outcome);
+        QCOMPARE(actions.names(actions.path("system")), "a.txt");
+        QCOMPARE(actions.names(actions.path("aside")), result);
+        if (actionType == ActionType::moveTo)
+            QCOMPARE(Files::contents(actions.path("target/a.txt")), "chosen");
     }
 
     /// Who answers no expects to have all of the folder still.
