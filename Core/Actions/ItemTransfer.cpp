@@ -275,19 +275,17 @@ void ItemTransfer::copyUnreadable()
 {
     if (m_unreadable.isEmpty())
         return;
-    const auto folderOf = [](const QString& place) { return QFileInfo(place).path(); };
-    QStringList folders;
-    for (const auto& place : std::as_const(m_unreadable))
-        folders.append(folderOf(place));
-    const KnownItems known(folders);
     const auto refuse = [](const QString& path) { throw unreadable(path); };
     const auto copyOne = [&](const QString& path) {
         if (RunningCopies::areStopped())
             throw MenuActionError(MenuActionError::Cancelled);
         for (const auto& place : m_unreadable.values(path)) {
             // In a shared folder somebody could have led it elsewhere by a link.
-            known.requireSame(folderOf(place));
-            askHelper<&RootHelperProtocol::copyItemAtPath>(path, place, false, getuid(), getgid());
+            const auto held = m_held->inner({ path, place });
+            held.go([&] {
+                askHelper<&RootHelperProtocol::copyItemAtPath>(
+                    held.wayTo(path), held.wayTo(place), false, getuid(), getgid());
+            });
             m_unreadable.remove(path, place);
         }
     };

@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Files/PathBytes.h"
 
+#include <algorithm>
+#include <cerrno>
 #include <fcntl.h>
 #include <unistd.h>
 
@@ -9,6 +11,8 @@ namespace {
 
 /// What people have searched for may lie in thousands, and a process can open only so many.
 constexpr size_t mostFolders = 100;
+
+constexpr int folderFlags = O_PATH | O_DIRECTORY | O_CLOEXEC;
 
 /// Where the name begins. A slash at the end belongs to it.
 qsizetype nameStart(const QString& item)
@@ -35,8 +39,30 @@ HeldFolders::HeldFolders(const QStringList& items)
         if (m_folders.contains(path) || m_folders.size() == mostFolders)
             continue;
         const auto folder = path.isEmpty() ? QByteArray(".") : pathBytes(path);
-        m_folders.emplace(path, open(folder.constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
+        m_folders.emplace(path, open(folder.constData(), folderFlags));
     }
+}
+
+HeldFolders HeldFolders::inner(const QStringList& items) const
+{
+    HeldFolders inner { QStringList() };
+    for (const auto& item : items) {
+        const auto path = item.left(nameStart(item));
+        // The last one is the nearest.
+        const auto isAround = [&](const auto& held) { return path.startsWith(held.first); };
+        const auto outer = std::find_if(m_folders.rbegin(), m_folders.rend(), isAround);
+        if (outer == m_folders.rend() || !outer->second)
+            continue;
+        FileDescriptor folder(openat(outer->second.number(), ".", folderFlags));
+        for (const auto& name : path.mid(outer->first.size()).split('/', Qt::SkipEmptyParts)) {
+            folder = FileDescriptor(
+                openat(folder.number(), pathBytes(name).constData(), folderFlags | O_NOFOLLOW));
+        }
+        if (!folder)
+            throw FileError::fromSystem(FileError::Access::Writing, ESTALE, item);
+        inner.m_folders.emplace(path, std::move(folder));
+    }
+    return inner;
 }
 
 QString HeldFolders::wayTo(const QString& item) const

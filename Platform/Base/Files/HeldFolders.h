@@ -12,6 +12,9 @@
 class HeldFolders {
 public:
     explicit HeldFolders(const QStringList& items);
+    /// The same for items deeper in these folders, to which no link has led. Throws when one does
+    /// by now.
+    HeldFolders inner(const QStringList& items) const;
 
     /// To an item in one of the folders. Its path where the folder can't be opened.
     QString wayTo(const QString& item) const;

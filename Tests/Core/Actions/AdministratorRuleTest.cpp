@@ -459,12 +459,31 @@ private Q_SLOTS:
         QVERIFY(actions.run(item, { closedItem, actions.path("folder") }));
         QCOMPARE(Files::contents(*item.targetPath + "/folder 3/in/closed"), "text");
 
+        // Root must not read what somebody leads it to meanwhile.
+        const auto aside = actions.path("aside");
+        QFile(closed).setPermissions({});
+        QFile(closedItem).setPermissions({});
+        actions.file("system/closed");
+        actions.alerts.meanwhile = [&] {
+            if (Files::exists(aside))
+                return;
+            Files::move(actions.path("folder/in"), aside);
+            Files::makeLink(actions.path("folder/in"), actions.path("system"));
+        };
+        actions.alerts.answerNext("以管理员身份重试");
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(item, { closedItem, actions.path("folder") }));
+        QCOMPARE(actions.names(*item.targetPath + "/folder 4/in"), "");
+        actions.alerts.meanwhile = [] {};
+        Files::remove(actions.path("folder/in"));
+        Files::move(aside, actions.path("folder/in"));
+
         // Another item may fail for a reason of its own.
         QFile(closed).setPermissions({});
         actions.alerts.answerNext("以管理员身份重试");
         actions.alerts.answerNext("好");
         QVERIFY(!actions.run(item, { actions.path("missing"), actions.path("folder") }));
-        QCOMPARE(Files::contents(*item.targetPath + "/folder 4/in/closed"), "text");
+        QCOMPARE(Files::contents(*item.targetPath + "/folder 5/in/closed"), "text");
     }
 
     void onlyWhatIsMissingIsToldWhenTheHelperBreaksOff()
