@@ -85,16 +85,16 @@ void ReplacedConfigurations::add(const QString& folder, const QString& digest)
 {
     const auto added = place() + '/' + nameFor(digest);
     Files::makeFolder(place(), 0700);
+    const auto before = copies();
+    // Whoever goes back between two tries brings the same one again. It stays the first.
+    const auto wanted = beforeTries(before);
     if (Files::isTaken(added))
         remove(added);
-    const auto others = copies();
     Files::move(folder, added);
-    if (!others.isEmpty())
+    if (!before.isEmpty())
         Files::setModified(
-            added, std::max(QFileInfo(added).lastModified(), others.first().date.addMSecs(1)));
-    const auto all = copies();
-    const auto wanted = beforeTries(all);
-    for (const auto& needless : BackupThinning(all).needless()) {
+            added, std::max(QFileInfo(added).lastModified(), before.first().date.addMSecs(1)));
+    for (const auto& needless : BackupThinning(copies()).needless()) {
         if (!wanted.contains(needless))
             remove(needless);
     }
@@ -112,8 +112,9 @@ void ReplacedConfigurations::takeOver()
 void ReplacedConfigurations::makeRoom(qint64 size, const QString& wanted)
 {
     auto all = copies();
+    const auto kept = beforeTries(all) + QStringList { wanted };
     for (auto& copy : all)
-        copy.isInUse = copy.folder == wanted;
+        copy.isInUse = kept.contains(copy.folder);
     // The present database is copied, too.
     size += QFileInfo(AppDatabase::defaultDatabaseURL()).size();
     const auto lacking = lackingRoom(AppPaths::container(), size);

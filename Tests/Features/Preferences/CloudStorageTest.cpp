@@ -995,19 +995,25 @@ return Tool
         Files::setModified(earlier, QDateTime::currentDateTime().addSecs(-7200));
         mark("other");
         QCOMPARE(backup(), "");
-        QString own;
-        for (const auto* text : { "own", "first try", "second try" }) {
-            mark(text);
-            QCOMPARE(restore(), "");
-            const auto latest = m_storage.replacedConfigurations().first();
-            if (own.isEmpty())
-                own = latest.identity;
-            QFile big(latest.folder + "/PluginData/big");
+        const auto enlargeLatest = [this] {
+            QFile big(m_storage.replacedConfigurations().first().folder + "/PluginData/big");
             QVERIFY(big.open(QFile::WriteOnly) && big.resize(2'000'000'000));
+        };
+        mark("own");
+        QCOMPARE(restore(), "");
+        const auto own = m_storage.replacedConfigurations().first().folder;
+        QCOMPARE(restore(Missing::Refused, replaced()), "");
+        enlargeLatest();
+        for (const QString menus : { "own", "second try", "on a full disk" }) {
+            if (menus != "own")
+                mark(menus);
+            disk.room = menus == "on a full disk" ? 0 : Disk::real;
+            QCOMPARE(restore(), "");
+            enlargeLatest();
         }
+        disk.room = Disk::real;
         const auto replaced = m_storage.replacedConfigurations();
-        QVERIFY(
-            std::ranges::find(replaced, own, &CloudBackups::Backup::identity) != replaced.end());
+        QVERIFY(std::ranges::find(replaced, own, &CloudBackups::Backup::folder) != replaced.end());
         PluginFolder::discard(m_container.path("Replaced"));
     }
 
