@@ -141,6 +141,9 @@ void CloudBackups::makeRoom(qint64 size) const
         if (isWhole(separateFolders(), present.identity))
             copies.append(present);
     }
+    // Sync programs would delete those of others on all computers, whose disks may have room.
+    copies.removeIf([own = BackupMaker::own()](
+                        const BackupThinning::Copy& copy) { return !copy.maker.isSameAs(own); });
     for (const auto& folder : BackupThinning(copies).inTheWay(lacking))
         remove(folder);
 }

@@ -1429,9 +1429,24 @@ return Tool
         backUp("third");
         QCOMPARE(earlier(), QStringList(made[2]));
         backUp("fourth");
-        disk.room = Disk::real;
         QCOMPARE(earlier(), QStringList(made[3]));
         QCOMPARE(present(), QStringList({ made[4], made[0] }));
+
+        // Another computer may have room enough for its earlier ones.
+        const QStringList ofOthers { "oldest", "older", "old" };
+        for (const auto& name : ofOthers) {
+            const auto folder = container() + "/Earlier/" + name;
+            Files::copy(documents(), folder);
+            const BackupRecord record { "other", QDateTime::currentDateTime(),
+                BackupRecord::itemsIn(folder, { "Resources", "Plugins", "PluginData" }), {}, name,
+                {}, "another" };
+            record.store(folder + "/Tevolta.db");
+        }
+        disk.room = 0;
+        backUp("fifth");
+        disk.room = Disk::real;
+        for (const auto& name : ofOthers)
+            QVERIFY(earlier().contains(name));
         switchTo("A");
     }
 
