@@ -82,8 +82,11 @@ QString LastBackup::describe(const BackupMaker& maker, const QDateTime& date)
     const auto time = exactDateText(date);
     if (maker.computer.isEmpty())
         return time;
-    // Several people may use one computer, or one folder.
-    const bool isOwn = maker.account.isEmpty() || maker.account == BackupMaker::own().account;
-    return isOwn ? localized("「%@」，%@", maker.computer, time)
-                 : localized("「%@」（%@），%@", maker.computer, maker.account, time);
+    // Many computers have one name, and several people may use one computer, or one folder.
+    const auto own = BackupMaker::own();
+    const auto note = maker.origin == own.origin ? localized("这台电脑")
+        : maker.account == own.account           ? QString()
+                                                 : maker.account;
+    return note.isEmpty() ? localized("「%@」，%@", maker.computer, time)
+                          : localized("「%@」（%@），%@", maker.computer, note, time);
 }

@@ -1273,6 +1273,8 @@ return Tool
             before = mine;
         }
         QCOMPARE(earlier().size(), 2);
+        for (const auto& item : inBackground(RestoreChoice::present).items)
+            QCOMPARE(item.text.contains("（这台电脑）"), item.identity != theirs.first());
         QCOMPARE(backup(), "");
         QCOMPARE(Files::list(separate()).size(), 2);
     }
