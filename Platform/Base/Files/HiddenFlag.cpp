@@ -9,6 +9,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Outcome.h"
+#include "Platform/Base/Queues/WaitUntil.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -19,6 +20,8 @@
 #include <QSet>
 #include <sys/file.h>
 #include <unistd.h>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -134,10 +137,12 @@ void requireList(const QString& path)
 void changeList(
     const QString& folder, LastLink lastLink, const std::function<void(HiddenList& list)>& change)
 {
-    // Two changes at the same time would leave only one of them. Not every share can lock a folder.
+    // Two changes at the same time would leave only one of them. Not every share can lock a folder,
+    // and other programs keep some locked for hours.
     const FileDescriptor lock(
         open(pathBytes(folder).constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    flock(lock.number(), LOCK_EX);
+    waitUntil(
+        3s, [&] { return flock(lock.number(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK; });
     if (lastLink == LastLink::Follow)
         requireList(folder + "/.hidden");
     HiddenList list(folder, lastLink);

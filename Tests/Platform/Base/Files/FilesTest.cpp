@@ -39,6 +39,7 @@
 #include <QFile>
 #include <QScopeGuard>
 #include <QTest>
+#include <sys/file.h>
 #include <sys/inotify.h>
 #include <sys/ioctl.h>
 #include <sys/mount.h>
@@ -1191,6 +1192,18 @@ private Q_SLOTS:
         Files::makeLink(list, "dot-hidden");
         QVERIFY(setHiddenItems({ item }, true).isEmpty());
         QCOMPARE(Files::contents(folder.filePath("dot-hidden")), "other\nrm important\n");
+    }
+
+    void aFolderThatOthersLockHoldsUpNobody()
+    {
+        const QTemporaryDir folder;
+        const auto item = folder.filePath("item");
+        Files::createFile(item, {});
+        const FileDescriptor locked(
+            open(QFile::encodeName(folder.path()).constData(), O_RDONLY | O_CLOEXEC));
+        QCOMPARE(flock(locked.number(), LOCK_SH), 0);
+        QVERIFY(setHiddenItems({ item }, true).isEmpty());
+        QVERIFY(isHiddenItem(item));
     }
 
     void thousandsOfItemsAreShownAgain()
