@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/LuaPluginAPI.h"
 
 #include "Core/Logging/PluginLogger.h"
+#include "Core/LuaAPI/PluginWork.h"
 #include "Core/LuaAPI/ThreadScheduler.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginLocalization.h"
@@ -223,6 +224,20 @@ bool LuaPluginAPI::hasRunLeftWork()
         return true;
     std::scoped_lock lock(m_endingsMutex);
     return !std::ranges::all_of(m_opened, &std::weak_ptr<void>::expired);
+}
+
+void LuaPluginAPI::addReminder(const std::weak_ptr<void>& timer)
+{
+    // Others begin themselves again and again.
+    if (!PluginWork::exists(*m_dialogs))
+        return;
+    std::erase_if(m_reminders, &std::weak_ptr<void>::expired);
+    m_reminders.push_back(timer);
+}
+
+bool LuaPluginAPI::hasReminders()
+{
+    return !std::ranges::all_of(m_reminders, &std::weak_ptr<void>::expired);
 }
 
 void LuaPluginAPI::closeAllProgresses()

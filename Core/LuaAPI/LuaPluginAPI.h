@@ -114,6 +114,10 @@ public:
     /// `app.thread`. The name stands for what it undoes.
     void addUndo(const QString& name, const std::function<void()>& undo);
 
+    /// For a timer that fires once: its plugin isn't loaded anew before, if the user has just asked
+    /// for it.
+    void addReminder(const std::weak_ptr<void>& timer);
+
     /// May the running function be used? The failure to answer with when not. Asks the user for a
     /// permission that needs it; the queue waits meanwhile.
     std::optional<LuaResult> checkModuleAccess(
@@ -157,6 +161,8 @@ public:
     /// Does something go on that the last menu action has begun, such as a timer or a window? On
     /// the plugin's queue.
     bool hasRunLeftWork();
+    /// On the plugin's queue.
+    bool hasReminders();
     /// Ends what the failed run has left open.
     void closeAllProgresses();
     /// The latest for want of which a function has answered nothing.
@@ -224,6 +230,7 @@ private:
     qint64 m_newestFunctionBeforeRun = 0;
 
     std::shared_ptr<ThreadScheduler> m_threadScheduler;
+    std::vector<std::weak_ptr<void>> m_reminders;
 
     mutable std::mutex m_endingsMutex;
     std::vector<std::function<void()>> m_cleanupHandlers;

@@ -355,28 +355,39 @@ void LuaPluginManager::restartPluginWhenFree(const QString& pluginId)
         return;
     }
     loaded->api().queue()->post([this, weak = std::weak_ptr(loaded)] {
-        if (const auto running = weak.lock())
-            restartWhenFree(weak, running->api().engine().newestCoroutine());
+        const auto running = weak.lock();
+        if (!running)
+            return;
+        // The OK of a form may begin one without a progress panel.
+        const auto newestTask = running->api().engine().newestCoroutine();
+        restartWhenFree(weak, [newestTask](LuaPluginAPI& api) {
+            return api.engine().newestCoroutine() > newestTask || api.hasReminders();
+        });
     });
 }
 
-void LuaPluginManager::restartWhenFree(
-    const std::weak_ptr<PluginEnvironment>& weak, qint64 newestTask)
+void LuaPluginManager::restartWhenFree(const std::weak_ptr<PluginEnvironment>& weak,
+    const std::function<bool(LuaPluginAPI& api)>& hasLeftWork, std::chrono::seconds pause)
 {
     const auto running = weak.lock();
     // It may have begun anew already.
     if (!running || running != environment(running->plugin().id))
         return;
     const auto& id = running->plugin().id;
+    auto& api = running->api();
     // A task with a progress panel would end halfway, and a page would close in which somebody
-    // writes. The OK of a form may have begun a task without one.
-    if (isAtWork(id) || isAnyWindowOpen(id)
-        || running->api().engine().newestCoroutine() > newestTask) {
-        running->api().queue()->postAfter(std::chrono::seconds(1),
-            [this, weak, newestTask] { restartWhenFree(weak, newestTask); });
-    } else {
+    // writes.
+    const bool isInUse = clickCount(id) > 0 || isAtWork(id) || api.dialogs()->areOpen()
+        || isAnyWindowOpen(id) || hasLeftWork(api);
+    if (!isInUse) {
         restartPluginAsync(id);
+        return;
     }
+    // It may take hours, or until the program ends.
+    static constexpr std::chrono::seconds longestPause(10);
+    api.queue()->postAfter(pause, [this, weak, hasLeftWork, pause] {
+        restartWhenFree(weak, hasLeftWork, std::min(2 * pause, longestPause));
+    });
 }
 
 void LuaPluginManager::reloadNow()

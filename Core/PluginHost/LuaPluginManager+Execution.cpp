@@ -83,7 +83,12 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
         throw PluginActionDropped(pluginId);
     }
     // The user may have been asked meanwhile.
-    loaded->api().queue()->post([this, weak = std::weak_ptr(loaded)] { beginAnewWhenDone(weak); });
+    loaded->api().queue()->post([this, weak = std::weak_ptr(loaded)] {
+        const auto running = weak.lock();
+        // All that would end, such as a timer that the action has begun.
+        if (running && running->api().lacksWhatIsAllowed())
+            restartWhenFree(weak, &LuaPluginAPI::hasRunLeftWork);
+    });
     return outcome->value();
 }
 
@@ -96,25 +101,6 @@ qsizetype LuaPluginManager::clickCount(const QString& pluginId) const
 bool LuaPluginManager::isAnyWindowOpen(const QString& pluginId)
 {
     return WebPages::shared().isAnyOpen(pluginId) || RemoteForms::shared().isAnyOpen(pluginId);
-}
-
-void LuaPluginManager::beginAnewWhenDone(const std::weak_ptr<PluginEnvironment>& weak)
-{
-    const auto running = weak.lock();
-    if (!running || !running->api().lacksWhatIsAllowed())
-        return;
-    const auto& id = running->plugin().id;
-    if (running != environment(id))
-        return;
-    // All that would end, such as a timer that the action has begun.
-    const bool isInUse = clickCount(id) > 0 || isAtWork(id) || running->api().dialogs()->areOpen()
-        || isAnyWindowOpen(id) || running->api().hasRunLeftWork();
-    if (isInUse) {
-        running->api().queue()->postAfter(
-            std::chrono::seconds(1), [this, weak] { beginAnewWhenDone(weak); });
-    } else {
-        restartPluginAsync(id);
-    }
 }
 
 QSet<QString> LuaPluginManager::preflightConsent(const PluginEnvironment& environment) const

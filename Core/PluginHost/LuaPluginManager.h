@@ -144,10 +144,11 @@ private:
     /// What people enter there goes to the running environment, also when another has followed:
     /// a reminder that they set would never come.
     static bool isAnyWindowOpen(const QString& pluginId);
-    /// Waits for tasks that have begun since this was the newest, too. On its queue.
-    void restartWhenFree(const std::weak_ptr<PluginEnvironment>& weak, qint64 newestTask);
-    /// For one that has been allowed what it was refused before. On its queue.
-    void beginAnewWhenDone(const std::weak_ptr<PluginEnvironment>& weak);
+    /// With other permissions. Waits for what people do with it, and for what that has left. On its
+    /// queue.
+    void restartWhenFree(const std::weak_ptr<PluginEnvironment>& weak,
+        const std::function<bool(LuaPluginAPI& api)>& hasLeftWork,
+        std::chrono::seconds pause = std::chrono::seconds(1));
 
     // Guards one look at the tables and the shortcuts that go with an entry, never Lua or a wait.
     mutable std::mutex m_stateLock;

@@ -101,6 +101,8 @@ LuaHandler create(const Kind& kind)
         const auto plan
             = kind.repeats ? api.queue()->repeat(delay, task) : api.queue()->postAfter(delay, task);
         plan.disposedBy(timer->plan);
+        if (!kind.repeats)
+            api.addReminder(timer);
         Log::debug(logTag, kind.created.arg(address.id).arg(seconds, 0, 'f', 6));
         return timers().add(address, timer);
     };

@@ -738,15 +738,18 @@ private Q_SLOTS:
                 app.dialog.form { title = "Reminder", fields = { { type = "separator" } },
                     onSubmit = function()
                         app.thread.create(function() app.thread.sleep(1500) note("stored") end)
+                        app.timer.after(2.2, function() note("reminded") end)
+                        app.timer.start(0.1, function() app.timer.after(0.1, function() end) end)
                     end }
-            end))");
+            end))",
+            R"(, "permissions": ["timer"])");
         LuaPluginManager host;
         run(host, "test.reminder");
         QTRY_VERIFY(UserActs::openDialog("Reminder"));
         host.restartPluginWhenFree("test.reminder");
         QTest::qWait(500);
         UserActs::openDialog("Reminder")->accept();
-        QTRY_COMPARE(plugin.notes().join(' '), "run load stored unload run load");
+        QTRY_COMPARE(plugin.notes().join(' '), "run load stored reminded unload run load");
     }
 
     /// What somebody has written there would be lost.
