@@ -248,11 +248,11 @@ void ItemTransfer::transferTo(const QString& source, const QString& destination)
         return m_progress->add(bytes, m_sources);
     };
     try {
-        const auto way = m_held->wayTo(source);
+        const auto from = m_held->wayTo(source);
+        const auto to = m_held->wayTo(destination);
         if (m_kind == Kind::Move)
-            return m_held->go([&] { Files::move(way, destination, step); });
-        auto leftOut
-            = m_held->go([&] { return Files::copyWhatIsPossible(way, destination, step); });
+            return m_held->go([&] { Files::move(from, to, step); });
+        auto leftOut = m_held->go([&] { return Files::copyWhatIsPossible(from, to, step); });
         for (auto& error : leftOut) {
             error.path = m_held->pathOf(error.path);
             const auto place = destination + '/' + QDir(source).relativeFilePath(error.path);

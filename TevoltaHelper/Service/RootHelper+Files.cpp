@@ -68,7 +68,7 @@ void transferItems(Transfer transfer, const BatchWords& words, const QStringList
 
     // The application holds folders open, and then each call has another path to them.
     const auto place = behindLinks(folder);
-    const TargetDisk disk(folder);
+    const TargetDisk disk(place);
     std::exception_ptr lastError;
     // What fails keeps the name it would have got from the next of the same name: the caller sees
     // by the names what isn't there.

@@ -449,6 +449,7 @@ private:
     std::vector<char> m_buffer = std::vector<char>(256 * 1024);
     std::vector<Own> m_own;
 };
+
 }
 
 Archive::Format Archive::formatOf(const QString& path)

@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/TreeCopy.h"
 
+#include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/ExclusiveRename.h"
 #include "Platform/Base/Files/ExtendedAttributesCopy.h"
@@ -402,9 +403,6 @@ bool isDeleted(
 /// Gives the complete copy its name.
 void putInPlace(const Place& copy, const Place& place, TreeCopy::Owner owner)
 {
-    // Its folder may lie in the trash by now, where nobody looks for what was copied or moved.
-    if (!openParent(pathBytes(place.path)) && errno == ENOENT)
-        place.fail(Access::Writing);
     const auto* hiddenName = copy.name.constData();
     const auto* name = place.name.constData();
     if (!renameExclusively(place.folder, hiddenName, place.folder, name))
@@ -432,6 +430,7 @@ CopiedItems TreeCopy::run(const QString& source, const QString& destination, Own
     const auto originalPath = pathBytes(source);
     const auto originalFolder = openParent(originalPath);
     const Place original { originalFolder.number(), nameOf(originalPath), source };
+    const auto folderPath = behindLinks(QFileInfo(destination).path());
     struct stat existing;
     if (!originalFolder)
         original.fail(Access::Reading);
@@ -456,18 +455,23 @@ CopiedItems TreeCopy::run(const QString& source, const QString& destination, Own
             if (!isMissing(original))
                 copier.copied().requireUnchanged(original.folder, original.name, original.path);
         }
+        // The folder may lie in the trash by now, where nobody looks for what was copied or moved.
+        if (!Files::isTaken(folderPath) && errno == ENOENT)
+            place.fail(Access::Writing);
         putInPlace(temporary, place, owner);
         return copier.copied();
     } catch (...) {
         if (isDeleted(original, openedOriginal, std::current_exception())) {
             // Nothing else may be left of it.
-            Log::warning("[Files] Kept what was copied of ", source, ", which was deleted");
+            Log::warning(
+                "[Files] Kept what was copied of ", placeOf(source), ", which was deleted");
             incomplete.show(destination);
             throw;
         }
         incomplete.remove();
         if (RunningCopies::areStopped())
-            Log::warning("[Files] Stopped and removed the copy of ", source, " to ", destination);
+            Log::warning("[Files] Stopped and removed the copy of ", placeOf(source), " to ",
+                placeOf(destination));
         // All of it has stayed, which the name of one file in it doesn't tell: that may be a log,
         // or a download that has just got its final name.
         const auto error = errorAs<FileError>(std::current_exception());

@@ -8,6 +8,7 @@
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/FileWatcher.h"
 #include "Platform/Base/Files/FreeName.h"
+#include "Platform/Base/Files/HeldFolders.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/InsideFolder.h"
@@ -672,8 +673,9 @@ private Q_SLOTS:
             return true;
         };
         constexpr int missing = 4;
-        QCOMPARE(
-            codeOf([&] { transfer(source, otherDisk.filePath("folder/file"), step); }), missing);
+        const auto copy = otherDisk.filePath("folder/file");
+        const HeldFolders held({ copy });
+        QCOMPARE(codeOf([&] { transfer(source, held.wayTo(copy), step); }), missing);
         QCOMPARE(Files::contents(source), "text");
         QCOMPARE(Files::list(otherDisk.filePath("trash")), QStringList());
     }
