@@ -32,7 +32,42 @@ std::vector<MenuRow> shownRows(std::vector<MenuRow> rows)
     }
     return rows;
 }
+
+ObjectPointer<GObject> objectAt(const ObjectPointer<GObject>& owner, const char* property)
+{
+    GObject* object = nullptr;
+    if (owner)
+        g_object_get(owner.get(), property, &object, nullptr);
+    return ObjectPointer<GObject>(object);
+}
+
+/// The entry of an open menu that has the keys, and its window.
+struct EntryWithKeys {
+    ObjectPointer<GObject> window;
+    ObjectPointer<GObject> entry;
+};
+
+/// Nautilus asks again when a selected file or our menu changes. It then disables our entries for a
+/// moment, also in an open menu, and the keys would go to the files behind that.
+void keepKeysInMenu()
+{
+    auto* application = G_OBJECT(g_object_ref(g_application_get_default()));
+    auto window = objectAt(ObjectPointer<GObject>(application), "active-window");
+    auto entry = objectAt(window, "focus-widget");
+    if (!entry || std::string_view(G_OBJECT_TYPE_NAME(entry.get())) != "GtkModelButton")
+        return;
+    const auto giveBack = [](gpointer data) -> gboolean {
+        const std::unique_ptr<EntryWithKeys> kept(static_cast<EntryWithKeys*>(data));
+        if (!objectAt(kept->window, "focus-widget") && objectAt(kept->entry, "root"))
+            g_object_set(kept->window.get(), "focus-widget", kept->entry.get(), nullptr);
+        return G_SOURCE_REMOVE;
+    };
+    // Before it draws the window again, and gives the keys to something else.
+    g_timeout_add(0, giveBack, new EntryWithKeys { std::move(window), std::move(entry) });
+}
 #else
+void keepKeysInMenu() { }
+
 std::vector<MenuRow> shownRows(std::vector<MenuRow> rows) { return rows; }
 
 std::string filesName() { return "TevoltaFiles"; }
@@ -89,6 +124,7 @@ struct Host {
 
 GList* itemsFor(const std::shared_ptr<const Clicked>& clicked)
 {
+    keepKeysInMenu();
     return menuItems<Host>(shownRows(MenuService::menu(clicked->target())), clicked);
 }
 

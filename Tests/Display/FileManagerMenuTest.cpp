@@ -359,9 +359,15 @@ private:
             = [&](const QString& name, const QStringList& keys, const QString& menuKey = "Menu") {
                   for (int attempt = 0; attempt < attempts; ++attempt) {
                       QFile::remove(m_output);
-                      press({ menuKey });
+                      press({ "End", menuKey });
                       if (DesktopUser::sees(accessibleName, name, timeForMenu(attempt))) {
-                          press(keys + QStringList { "Return", "Down", "Return" });
+                          press(keys);
+                          if (menuKey == "Menu") {
+                              // The open menu keeps the keys.
+                              run("touch", { m_files + "/c.txt" });
+                              QTest::qWait(1000);
+                          }
+                          press({ "Return", "Down", "Return" });
                           if (QTest::qWaitFor([&] { return !lines(m_output).isEmpty(); }, 5000))
                               return lines(m_output) == QStringList(name);
                       }
