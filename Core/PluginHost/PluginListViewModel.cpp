@@ -7,6 +7,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
+#include "Platform/Base/Values/SearchedText.h"
 
 #include <algorithm>
 #include <QSet>
@@ -245,7 +246,7 @@ void PluginListViewModel::reselect(const QString& pluginId)
 
 PluginListViewModel::Items PluginListViewModel::filtered() const
 {
-    const auto keyword = m_currentKeyword.trimmed().toLower();
+    const auto keyword = searched(m_currentKeyword.trimmed());
     Items items;
     std::ranges::copy_if(m_allItems, std::back_inserter(items), [&](const Item& item) {
         return belongsTo(m_currentCategory, *item) && isFound(*item, keyword);
@@ -271,7 +272,7 @@ bool PluginListViewModel::isFound(const PluginDisplayItem& item, const QString& 
     const QStringList texts { item.localizedName(), item.localizedDescription().value_or(QString()),
         item.author.value_or(QString()), item.id };
     return std::ranges::any_of(
-        texts, [&](const QString& text) { return text.toLower().contains(keyword); });
+        texts, [&](const QString& text) { return searched(text).contains(keyword); });
 }
 
 void PluginListViewModel::applyFilterAndNotify()

@@ -2,12 +2,11 @@
 
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/ComposedText.h"
+#include "Platform/Base/Values/SearchedText.h"
 #include "Platform/Base/Values/WrittenText.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 #include "Platform/Images/Pictures.h"
-
-#include <QStringMatcher>
 
 namespace {
 
@@ -39,21 +38,21 @@ ChooserList::ChooserList(const Value::List& items, QObject* parent)
 {
     // Years, sizes and the like come as numbers.
     const auto text = [](const Value& value) { return writtenText(value).value_or(QString()); };
-    for (const auto& item : items)
-        m_items.append(
-            { composed(text(item["text"])), composed(text(item["subText"])), text(item["icon"]) });
+    for (const auto& item : items) {
+        const auto title = composed(text(item["text"]));
+        const auto subText = composed(text(item["subText"]));
+        m_items.append({ title, subText, text(item["icon"]), searched(title + '\n' + subText) });
+    }
     search({});
 }
 
 void ChooserList::search(const QString& query)
 {
-    const QStringMatcher matcher(composed(query), Qt::CaseInsensitive);
+    const auto text = searched(query);
     beginResetModel();
     m_positions.clear();
     for (int position = 0; position < m_items.size(); ++position) {
-        const auto& item = m_items[position];
-        if (query.isEmpty() || matcher.indexIn(item.text) >= 0
-            || matcher.indexIn(item.subText) >= 0)
+        if (m_items[position].searched.contains(text))
             m_positions.append(position);
     }
     endResetModel();

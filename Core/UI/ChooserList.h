@@ -25,6 +25,7 @@ private:
         QString text;
         QString subText;
         QString icon;
+        QString searched;
     };
     QIcon icon(const QString& name) const;
 

@@ -2,6 +2,7 @@
 
 #include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Values/SearchedText.h"
 
 #include <algorithm>
 #include <QSet>
@@ -92,7 +93,7 @@ std::optional<MenuItem> MenuDataSource::parent(const MenuItem& item) const
 
 void MenuDataSource::setSearchFilter(const QString& keyword)
 {
-    const auto text = keyword.trimmed().toLower();
+    const auto text = searched(keyword.trimmed());
     if (text == m_searchText)
         return;
     m_searchText = text;
@@ -133,8 +134,8 @@ bool MenuDataSource::isShown(const MenuItem& item, int level)
 
 bool MenuDataSource::titleMatches(const MenuItem& item) const
 {
-    return item.title.toLower().contains(m_searchText)
-        || PluginTitleLocalizer::shared().localizedTitle(item).toLower().contains(m_searchText);
+    return searched(item.title).contains(m_searchText)
+        || searched(PluginTitleLocalizer::shared().localizedTitle(item)).contains(m_searchText);
 }
 
 QList<MenuItem> MenuDataSource::outermostItems(const QList<MenuItem>& items) const

@@ -7,6 +7,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/ComposedText.h"
+#include "Platform/Base/Values/SearchedText.h"
 
 #include <QCollator>
 
@@ -65,11 +66,11 @@ void MenuTemplateViewModel::search(const QString& keyword)
 
 MenuTemplateViewModel::Templates MenuTemplateViewModel::filtered(const QString& keyword) const
 {
-    const auto searched = keyword.trimmed().toLower();
+    const auto text = searched(keyword.trimmed());
     auto found = m_allTemplates;
     found.removeIf([&](const auto& menuTemplate) {
-        return !shownTitle(*menuTemplate).toLower().contains(searched)
-            && !menuTemplate->title.toLower().contains(searched);
+        return !searched(shownTitle(*menuTemplate)).contains(text)
+            && !searched(menuTemplate->title).contains(text);
     });
     return found;
 }

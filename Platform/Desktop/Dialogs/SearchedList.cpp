@@ -1,6 +1,7 @@
 #include "Platform/Desktop/Dialogs/SearchedList.h"
 
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Values/SearchedText.h"
 #include "Platform/Desktop/Look/ApplicationStyle.h"
 #include "Platform/Desktop/Look/ScreenReader.h"
 
@@ -62,8 +63,8 @@ void sendArrowKeys(QLineEdit& searchField, QListView& list)
 
 bool containsWords(const QString& text, const QString& words)
 {
-    return std::ranges::all_of(words.simplified().split(' '),
-        [&](const QString& word) { return text.contains(word, Qt::CaseInsensitive); });
+    return std::ranges::all_of(searched(words).simplified().split(' '),
+        [where = searched(text)](const QString& word) { return where.contains(word); });
 }
 
 QLabel* makeNothingFound(QListView& list)

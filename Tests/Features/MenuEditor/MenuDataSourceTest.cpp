@@ -415,6 +415,8 @@ private Q_SLOTS:
                                                   << "G[E]";
         QTest::newRow("and as it is stored") << "e"
                                              << "G[E]";
+        QTest::newRow("wide, as Chinese keyboards write it") << "ｄ"
+                                                             << "A[C[D]]";
         QTest::newRow("in another menu") << "q"
                                          << "";
         QTest::newRow("nothing to search for") << " \n"
