@@ -148,7 +148,7 @@ void StatusMenuController::showStatusItem()
     auto icon = Pictures::icon("StatusBar");
     icon.setIsMask(true);
     m_statusItem = StatusIcon::shared().show(
-        icon, "Tevolta Pro", [this](StatusIcon::Button button, const QPoint& point) {
+        "Tevolta Pro", icon, "Tevolta Pro", [this](StatusIcon::Button button, const QPoint& point) {
             // The panel waits until this call returns, so the menu opens after it.
             MainQueue::post(this, [this, button, point] { statusBarButtonClicked(button, point); });
         });

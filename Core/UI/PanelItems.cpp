@@ -56,8 +56,8 @@ QString PanelItems::create(const std::optional<QString>& title, const StatusBarI
     Log::info("[MainAppService] createStatusBarItem for plugin ", pluginId);
     return MainQueue::sync([&] {
         const auto itemId = "mb_" + uniqueId().left(8);
-        auto item = StatusIcon::shared().show(panelIcon(icon), tooltip.value_or(QString()),
-            [this, itemId](StatusIcon::Button, const QPoint& point) {
+        auto item = StatusIcon::shared().show(pluginId, panelIcon(icon),
+            tooltip.value_or(QString()), [this, itemId](StatusIcon::Button, const QPoint& point) {
                 // The panel waits until this call returns, so the menu opens after it.
                 MainQueue::post([this, itemId, point] { openMenu(itemId, point); });
             });

@@ -87,7 +87,7 @@ void ScriptedDesktop::restart(std::function<void()> ended)
 }
 
 std::unique_ptr<StatusIcon::Item> ScriptedDesktop::show(
-    const QIcon& icon, const QString& toolTip, StatusIcon::ClickHandler clicked)
+    const QString&, const QIcon& icon, const QString& toolTip, StatusIcon::ClickHandler clicked)
 {
     class Item : public StatusIcon::Item {
     public:

@@ -102,8 +102,8 @@ public:
     bool lacks(const QString&) override { return isOutdated; }
     bool isAtWork() override { return isCopying; }
     void restart(std::function<void()> ended) override;
-    std::unique_ptr<StatusIcon::Item> show(
-        const QIcon& icon, const QString& toolTip, StatusIcon::ClickHandler clicked) override;
+    std::unique_ptr<StatusIcon::Item> show(const QString& name, const QIcon& icon,
+        const QString& toolTip, StatusIcon::ClickHandler clicked) override;
     RxStateProjection<bool> hasPanel() override { return panelShowsIcons.projection(); }
 
 private:

@@ -12,8 +12,10 @@ namespace {
 
 class PanelIcon : public QObject, public StatusIcon::Item {
 public:
-    PanelIcon(const QIcon& icon, const QString& toolTip, StatusIcon::ClickHandler clicked)
-        : m_drawing { .icon = icon }
+    PanelIcon(const QString& name, const QIcon& icon, const QString& toolTip,
+        StatusIcon::ClickHandler clicked)
+        : m_name(name)
+        , m_drawing { .icon = icon }
         , m_toolTip(toolTip)
         , m_clicked(std::move(clicked))
     {
@@ -107,6 +109,7 @@ private:
     void dock(xcb_window_t window)
     {
         m_docked = std::make_unique<DockedIcon>(m_drawing, m_clicked);
+        m_docked->setWindowTitle(m_name);
         m_docked->setDescription(m_toolTip);
         m_docked->dock(window);
     }
@@ -129,6 +132,7 @@ private:
 
     static constexpr QSize squareSize { PanelDrawing::usualSize, PanelDrawing::usualSize };
 
+    const QString m_name;
     PanelDrawing m_drawing;
     QString m_toolTip;
     StatusIcon::ClickHandler m_clicked;
@@ -149,10 +153,10 @@ public:
             });
     }
 
-    std::unique_ptr<Item> show(
-        const QIcon& icon, const QString& toolTip, ClickHandler clicked) override
+    std::unique_ptr<Item> show(const QString& name, const QIcon& icon, const QString& toolTip,
+        ClickHandler clicked) override
     {
-        return std::make_unique<PanelIcon>(icon, toolTip, std::move(clicked));
+        return std::make_unique<PanelIcon>(name, icon, toolTip, std::move(clicked));
     }
 
     RxStateProjection<bool> hasPanel() override { return m_hasPanel.projection(); }

@@ -25,9 +25,10 @@ public:
     };
 
     /// The icon appears as soon as there is a panel that shows it. A mask takes the panel's colour
-    /// for texts, where the panel tells it.
+    /// for texts, where the panel tells it. Some panels keep settings for each name: whether the
+    /// icon is hidden, and its place.
     virtual std::unique_ptr<Item> show(
-        const QIcon& icon, const QString& toolTip, ClickHandler clicked)
+        const QString& name, const QIcon& icon, const QString& toolTip, ClickHandler clicked)
         = 0;
     /// Does the desktop have a panel that shows icons?
     virtual RxStateProjection<bool> hasPanel() = 0;

@@ -216,9 +216,12 @@ private Q_SLOTS:
     {
         QProcess panel;
         startXfcesPanel(panel);
-        const auto item = StatusIcon::shared().show({}, "Load", [](auto, const auto&) {});
+        const auto item
+            = StatusIcon::shared().show("com.example.load", {}, "Load", [](auto, const auto&) {});
         item->setTitle("Processors 12%");
         const auto icon = [] { return dockedIcon("Load"); };
+        // The panel's settings list them by their names, and would hide all of one name.
+        QTRY_VERIFY(icon() && icon()->windowTitle() != dockedIcon("Tevolta Pro")->windowTitle());
         // Its cells are square until the user wants others. What isn't shown stands in the tool
         // tip.
         QTRY_VERIFY(icon() && icon()->isVisible() && icon()->width() == icon()->height());
