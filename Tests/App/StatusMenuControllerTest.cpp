@@ -88,7 +88,7 @@ private Q_SLOTS:
     void showsTheUsersItemsOnTop()
     {
         const QStringList fixed { "设置...", "插件管理...", "-", "检查更新...",
-            "帮助 [-, 关于]", "-", "重启文件管理器", "退出" };
+            "帮助 [-, 关于]", "-", "重新启动文件管理器", "退出" };
         StatusMenuController controller;
         QCOMPARE(titles(controller.currentMenu()), fixed);
 
@@ -177,7 +177,7 @@ private Q_SLOTS:
         menus.choice = "设置...";
         desktop.clickStatusIcon(StatusIcon::Button::Right);
         QTRY_COMPARE(shell.shown.last(), "preferences");
-        menus.choice = "重启文件管理器";
+        menus.choice = "重新启动文件管理器";
         desktop.clickStatusIcon(StatusIcon::Button::Right);
         QTRY_COMPARE(desktop.restarts, 1);
 

@@ -324,16 +324,16 @@ private Q_SLOTS:
         row("script_env_path", typeInArea("环境变量", "LANG=C"), "LANG=C");
         row("script_env_path", typeInArea("环境变量", "PATH="), "NULL");
         tab = "显示";
-        row("show_on_files", choose("显示时机", "仅选中目录时"), "0");
+        row("show_on_files", choose("显示时机", "仅选中文件夹时"), "0");
         row("show_on_folders", choose("显示时机", "仅选中文件时"), "0");
         row("file_match_type", choose("文件 名称匹配", "正则表达式"), "regex");
         row("file_executable_only", click("需有执行权限 (+x)"), "1");
         row("min_files", type("文件 最少选中：", "5,000"), "5000");
         row("max_files", type("文件 最多选中：", "-3"), "0");
-        row("min_folders", type("目录 最少选中：", "word"), "0");
-        row("max_folders", typeAndStep("目录 最多选中：", "5", Qt::Key_Down), "4");
+        row("min_folders", type("文件夹 最少选中：", "word"), "0");
+        row("max_folders", typeAndStep("文件夹 最多选中：", "5", Qt::Key_Down), "4");
         // The number that was stored before.
-        row("max_folders", typeAndStep("目录 最多选中：", "1", Qt::Key_Up), "2");
+        row("max_folders", typeAndStep("文件夹 最多选中：", "1", Qt::Key_Up), "2");
         tab = "执行";
         row("exec_privilege", choose("权限", "每次询问"), "ask");
         row("require_confirm", click("需要确认"), "1");
@@ -489,7 +489,7 @@ private Q_SLOTS:
         QVERIFY(control<QListWidget>(inspector, "文件 模式").isEnabled());
         choose("显示时机", "总是显示")(inspector);
         for (const auto* name :
-            { "文件 名称匹配", "文件 模式", "文件 最少选中：", "目录 最多选中：" })
+            { "文件 名称匹配", "文件 模式", "文件 最少选中：", "文件夹 最多选中：" })
             QVERIFY2(!find<QWidget>(inspector, name)->isEnabled(), name);
         QCOMPARE(stored("file_match_patterns"), "[\"jpg\"]");
     }

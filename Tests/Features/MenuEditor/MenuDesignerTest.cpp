@@ -365,7 +365,7 @@ private Q_SLOTS:
         };
         QCOMPARE(offered(MenuDisplayType::ContextMenu).size(), 8);
         QCOMPARE(offered(MenuDisplayType::StatusBarMenu),
-            QStringList({ "打开文件夹", "脚本", "子菜单", "分隔线" }));
+            QStringList({ "打开文件夹", "脚本", "子菜单", "分隔符" }));
     }
 
     void searchesShowTheirFirstHits()

@@ -514,7 +514,7 @@ private Q_SLOTS:
         };
         row("first page", "显示图标", [](MenuItem& item) { item.showIcon = false; });
         row("script", "脚本内容", [](MenuItem& item) { item.scriptContent = "ls"; });
-        row("end of a long page", "目录 最少选中：", [](MenuItem& item) { item.minFolders = 3; });
+        row("end of a long page", "文件夹 最少选中：", [](MenuItem& item) { item.minFolders = 3; });
         row("last page", "需要确认", [](MenuItem& item) { item.requireConfirm = true; });
     }
     void undoLeadsToTheControl()
@@ -627,7 +627,7 @@ private Q_SLOTS:
         editor.controller.performEditCommand(EditCommand::Redo);
         QTest::qWait(0);
         const auto fields = form->findChildren<QLineEdit*>();
-        auto* field = *std::ranges::find(fields, "目录 最多选中：", &QWidget::accessibleName);
+        auto* field = *std::ranges::find(fields, "文件夹 最多选中：", &QWidget::accessibleName);
         pageScrollBar()->setValue(pageScrollBar()->maximum());
         field->setFocus();
         QTest::keyClicks(field, "3");

@@ -456,7 +456,7 @@ private Q_SLOTS:
         QTest::addColumn<bool>("isAutomatic");
         QTest::addColumn<int>("secondsAgo");
         QTest::addColumn<QString>("text");
-        QTest::newRow("never") << false << 0 << "现有的配置还没有备份到这里";
+        QTest::newRow("never") << false << 0 << "现有的配置还没有备份到云端";
         QTest::newRow("never, though on") << true << 0 << "自动备份已开启，但还没有成功备份过";
         QTest::newRow("fresh") << true << 259190 << "上次备份：%1";
         QTest::newRow("late") << true << 259210 << "自动备份似乎没有成功，上次备份：%1";
@@ -648,7 +648,7 @@ private Q_SLOTS:
         // The first automatic backup is being made.
         storage.setLastBackupAt(std::nullopt);
         PreferencesDataViewController paneBefore;
-        QVERIFY(shows(paneBefore, "现有的配置还没有备份到这里"));
+        QVERIFY(shows(paneBefore, "现有的配置还没有备份到云端"));
 
         // The computer was off. The next automatic backup is about to be made.
         const auto longAgo = QDateTime::currentDateTime().addDays(-4);
