@@ -11,6 +11,23 @@ namespace {
 
 const auto itemNamespace = QStringLiteral("urn:net.brenlow.Tevolta.pro:appcast");
 
+/// The reader's own function calls itself for each element inside another: a list with very many
+/// would crash the program at every check.
+QString textWithMarkup(QXmlStreamReader& feed)
+{
+    QString text;
+    for (int level = 1; level > 0 && !feed.atEnd();) {
+        feed.readNext();
+        if (feed.isStartElement())
+            ++level;
+        else if (feed.isEndElement())
+            --level;
+        else if (feed.isCharacters())
+            text += feed.text();
+    }
+    return text;
+}
+
 AppcastItem readItem(QXmlStreamReader& feed)
 {
     AppcastItem item;
@@ -22,7 +39,7 @@ AppcastItem readItem(QXmlStreamReader& feed)
             item.update.length = feed.attributes().value("length").toLongLong();
             feed.skipCurrentElement();
         } else if (name == "description" && !isOurs) {
-            item.notes = feed.readElementText(QXmlStreamReader::IncludeChildElements).trimmed();
+            item.notes = textWithMarkup(feed).trimmed();
         } else if (isOurs) {
             const auto text = feed.readElementText(QXmlStreamReader::SkipChildElements).trimmed();
             if (name == "version")

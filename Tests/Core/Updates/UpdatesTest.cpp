@@ -166,8 +166,8 @@ private Q_SLOTS:
         const auto feed
             = [](const QByteArray& items) { return "<rss><channel>" + items + "</channel></rss>"; };
         const auto forged = item("12", "x").replace("<tevolta:build>12", "<tevolta:build>99");
-        const Appcast appcast(
-            feed(item("9", "old") + forged + item("10", "<b>new</b> & good") + item("2", "")));
+        const Appcast appcast(feed(item("9", "old") + forged
+            + item("10", "<b>new</b> & good").replace("good", "<i>go</i>od") + item("2", "")));
         const auto update = appcast.update("9", m_key);
         QCOMPARE(update->update.build, "10");
         QCOMPARE(update->notes, "<b>new</b> & good");
@@ -175,6 +175,8 @@ private Q_SLOTS:
         QVERIFY_EXCEPTION_THROWN(Appcast(feed(forged)).update("9", m_key), UpdateError);
         QVERIFY_EXCEPTION_THROWN(appcast.update("9", {}), UpdateError);
         QVERIFY_EXCEPTION_THROWN(Appcast("<html></html>"), UpdateError);
+        const auto endless = QByteArray("<b>").repeated(300'000);
+        QVERIFY_EXCEPTION_THROWN(Appcast("<rss><item><description>" + endless), UpdateError);
     }
 
     void scheduledUpdatesStayInTheBackground()
