@@ -14,6 +14,9 @@
 
 namespace {
 
+/// Whoever goes through thousands has no files left to open, and can't even delete them.
+constexpr int mostLevels = 100;
+
 /// File managers pack a folder as a whole, and then its contents aren't at the top.
 void refusePackedFolder(const QString& folder)
 {
@@ -60,8 +63,11 @@ void PluginPackage::unzipPlugin(const QString& archive)
     constexpr auto format = Archive::Format::Zip;
     try {
         for (const auto& entry : Archive::list(archive, {}, format)) {
-            if (entry.split('/').contains(".."))
+            const auto names = entry.split('/');
+            if (names.contains(".."))
                 refuse(entry);
+            if (names.size() > mostLevels)
+                throw ArchiveError("Too many folders inside each other: " + entry.left(100));
         }
         m_own.make([&](const QString& folder) {
             Archive::extract(archive, folder, {}, Archive::Owners::Caller, format, limits);

@@ -307,6 +307,10 @@ return Tool
             PluginPackage::limits.entries = 2;
             return source.packed();
         });
+        row("unpacks to folders without end", "无法解压插件包。", [](PluginSource& source) {
+            Files::makeFolder(source.folder() + QString("/a").repeated(200));
+            return source.packed();
+        });
         row("manifest with a comma too many",
             "plugin.json: Invalid JSON in line 3: the last entry has a comma behind it",
             [](PluginSource& source) {
