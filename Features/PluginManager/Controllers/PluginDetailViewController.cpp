@@ -37,6 +37,8 @@ constexpr int inset = 12;
 constexpr int iconSize = 48;
 constexpr int menuIconSize = 24;
 constexpr qsizetype longestChangelog = 10'000;
+/// Each line is a label, and the window stands still while they are made.
+constexpr qsizetype mostChangelogLines = 100;
 
 void removeAll(QLayout& layout)
 {
@@ -369,7 +371,10 @@ void PluginDetailViewController::showChangelog()
         return;
     m_changelogTitle->setText(
         PlainText::wrapping(localized("%@ 更新内容", item->updateInfo->latestVersion)));
-    for (const auto& line : PlainText::shortened(text, longestChangelog).split('\n')) {
+    auto lines = PlainText::shortened(text, longestChangelog).split('\n');
+    if (lines.size() > mostChangelogLines)
+        lines = lines.first(mostChangelogLines) << QStringLiteral("…");
+    for (const auto& line : lines) {
         auto* label = makeWrappingLabel(11);
         label->setText(PlainText::wrapping(line.trimmed()));
         m_changelog->addWidget(label);
