@@ -149,6 +149,22 @@ private Q_SLOTS:
         const auto page = itemWith(IconType::user, IconLoader::importIcon(document));
         QCOMPARE(middle(IconLoader::loadIcon(page, 16)), QColor(Qt::green));
 
+        // What it names could be anything, also a pipe or the drawing itself.
+        const auto drawing = m_container.path("drawing.svg");
+        const auto draw = [&](const QByteArray& address) {
+            Files::replaceContents(drawing,
+                "<svg xmlns='http://www.w3.org/2000/svg' xmlns:xlink='http://www.w3.org/1999/xlink'"
+                " width='8' height='8'><image width='8' height='8' xlink:href='"
+                    + address + "'/></svg>");
+        };
+        draw(picture.toUtf8());
+        QVERIFY_EXCEPTION_THROWN(IconLoader::importIcon(drawing), IconLoader::ImportError);
+        draw("data:image/png;base64," + Files::contents(drawing).toBase64());
+        QVERIFY_EXCEPTION_THROWN(IconLoader::importIcon(drawing), IconLoader::ImportError);
+        draw("data:image/png;base64," + Files::contents(picture).toBase64());
+        const auto embedded = itemWith(IconType::user, IconLoader::importIcon(drawing));
+        QCOMPARE(middle(IconLoader::loadIcon(embedded, 16)), QColor(Qt::blue));
+
         const auto icons = m_container.path("icons.icns");
         Files::replaceContents(icons, iconFile(Qt::red, Qt::yellow));
         const auto largest = itemWith(IconType::user, IconLoader::importIcon(icons));
