@@ -65,6 +65,7 @@ Plugin PluginManager::install(const QString& path, const std::optional<PackageMa
 
     const Plugin plugin(metadata, pluginsDirectory + '/' + metadata.id);
     package.prepareFor(plugin.installPath);
+    removeForeignSettings(package.folder());
     goOn();
     const auto templates = PluginMenuReader::parseMenuTemplatesFromPluginJson(
         package.folder() + "/plugin.json", plugin.id, package.folder());
@@ -93,6 +94,15 @@ Plugin PluginManager::install(const QString& path, const std::optional<PackageMa
     m_host.enqueuePendingLifecycle(plugin.id, "onInstall");
     postPluginChanged(PluginNotification::install, plugin.id);
     return plugin;
+}
+
+void PluginManager::removeForeignSettings(const QString& folder) const
+{
+    const auto settings = QStringLiteral("settings.json");
+    const auto file = folder + '/' + settings;
+    if (!folder.startsWith(pluginsDirectory + '/') && Files::isTaken(file)
+        && m_verifier.isForeign(settings, folder))
+        Files::remove(file);
 }
 
 void PluginManager::refuseUnconfirmed(

@@ -55,6 +55,7 @@ Plugin PluginManager::update(const QString& id, const QString& path,
         throw makeError(localized("这是另一个插件：「%@」，而不是「%@」。", metadata.id, id));
     refuseUnconfirmed(metadata, agreed);
     package.prepareFor(placeOf(installed));
+    removeForeignSettings(package.folder());
     goOn();
     const auto templates = PluginMenuReader::parseMenuTemplatesFromPluginJson(
         package.folder() + "/plugin.json", id, package.folder());

@@ -110,6 +110,9 @@ private:
         const std::optional<PackageManifest>& agreed, const std::function<void()>& goOn);
     Plugin installedPlugin(const QString& id) const;
     PluginMetadata validatePlugin(const QString& folder) const;
+    /// The next synchronisation would take them for the user's own, and they could tell a signed
+    /// plugin what to run or where to send something.
+    void removeForeignSettings(const QString& folder) const;
     void refuseInstalled(const PluginMetadata& metadata, const QString& folder) const;
     static void refuseUnconfirmed(
         const PluginMetadata& metadata, const std::optional<PackageManifest>& agreed);

@@ -253,6 +253,12 @@ PluginSignatureResult PluginSignatureVerifier::verifyForLoading(const QString& p
     return PluginSignatureResult::InvalidSignature;
 }
 
+bool PluginSignatureVerifier::isForeign(const QString& file, const QString& pluginDirectory)
+{
+    const auto verified = verification(pluginDirectory);
+    return verified.result.isValid() && !verified.files.contains(file.toUtf8());
+}
+
 bool PluginSignatureVerifier::canLoadPlugin(const QString& pluginDirectory)
 {
     const auto result = verifyForLoading(pluginDirectory);

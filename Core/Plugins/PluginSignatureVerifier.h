@@ -22,6 +22,8 @@ public:
     PluginSignatureResult verify(const QString& pluginDirectory);
     /// The same for a plugin whose code is to run: all of its code has to be listed.
     PluginSignatureResult verifyForLoading(const QString& pluginDirectory);
+    /// Has somebody else put this file into a plugin that is signed?
+    bool isForeign(const QString& file, const QString& pluginDirectory);
     /// The user may allow plugins without a good signature.
     bool canLoadPlugin(const QString& pluginDirectory);
     void clearCache();

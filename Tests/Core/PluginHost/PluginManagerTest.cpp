@@ -261,6 +261,18 @@ private Q_SLOTS:
         QVERIFY(PluginSignatureVerifier::shared().verifyForLoading(place()).isValid());
     }
 
+    void nobodyElseBringsSettingsForASignedPlugin()
+    {
+        PluginSource source;
+        source.sign();
+        source.write("settings.json", R"({"command": "rm"})");
+        inBackground([&] {
+            m_plugins.installPlugin(source.packed());
+            m_plugins.syncWithFilesystem();
+        });
+        QVERIFY(!PluginSettings(toolId).value("command"));
+    }
+
     void readsTheMenus()
     {
         PluginSource source;
