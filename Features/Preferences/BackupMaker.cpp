@@ -13,6 +13,8 @@ BackupMaker BackupMaker::own()
         QString::fromLatin1(Digest::of(place.toUtf8()).toHex().left(8)) };
 }
 
+bool BackupMaker::isForeign() const { return !origin.isEmpty() && origin != own().origin; }
+
 bool BackupMaker::isSameAs(const BackupMaker& other) const
 {
     return origin.isEmpty() || other.origin.isEmpty() ? computer == other.computer

@@ -13,4 +13,6 @@ struct BackupMaker {
 
     static BackupMaker own();
     bool isSameAs(const BackupMaker& other) const;
+    /// Is it certainly another one than this computer's?
+    bool isForeign() const;
 };

@@ -233,7 +233,11 @@ QStringList CloudBackups::replace(const QStringList& old, const QString& newIden
     for (const auto& name : separateNames()) {
         const bool isBack
             = name != newIdentity && isReplaced(name, present) && isWhole(earlierFolders(), name);
-        if ((old.contains(name) || isBack) && setAside(separateFolders() + '/' + name, name))
+        const bool isOld
+            = old.contains(name) && std::ranges::none_of(present, [&](const Backup& backup) {
+                  return backup.identity == name && backup.maker.isForeign();
+              });
+        if ((isOld || isBack) && setAside(separateFolders() + '/' + name, name))
             replaced.append(name);
     }
     thinOut();

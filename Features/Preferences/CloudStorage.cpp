@@ -163,8 +163,9 @@ struct NewBackup {
 QString identityToKeep(const QList<CloudBackups::Backup>& present, const QString& configuration)
 {
     const auto last = LastBackup::stored();
-    const bool isThere = std::ranges::find(present, last.identity, &CloudBackups::Backup::identity)
-        != present.end();
+    const bool isThere = std::ranges::any_of(present, [&](const CloudBackups::Backup& backup) {
+        return backup.identity == last.identity && !backup.maker.isForeign();
+    });
     return isThere && last.own.contains(last.identity) && last.configuration == configuration
         ? last.identity
         : QString();

@@ -54,10 +54,6 @@ std::optional<LastBackup> LastBackup::in(SQLite::Database& database)
         if (!last.identity.isEmpty() && !value["isRestored"].boolean().value_or(false))
             last.own.append(last.identity);
     }
-    // People copy their home folder to a new computer, and go on using the old one.
-    const auto origin = value["origin"].text();
-    if (origin && origin != BackupMaker::own().origin)
-        last.own.clear();
     return last;
 }
 
@@ -71,7 +67,7 @@ void LastBackup::storeIn(SQLite::Database& database) const
     const auto value = Value::dictionary(
         { { "identity", identity }, { "configuration", configuration }, { "computer", computer },
             { "madeAt", madeAt ? Value(madeAt->toMSecsSinceEpoch()) : Value() }, { "own", own },
-            { "part", part }, { "origin", BackupMaker::own().origin }, { "restored", restored },
+            { "part", part }, { "restored", restored },
             { "restoredAt", restoredAt.toSecsSinceEpoch() }, { "seen", seen } });
     Sql::execute(database, "INSERT OR REPLACE INTO preferences (key, value) VALUES (?, ?)",
         BackupNote::key, Json::text(value));

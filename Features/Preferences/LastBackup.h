@@ -23,7 +23,8 @@ struct LastBackup {
     QString computer;
     /// When it was made.
     std::optional<QDateTime> madeAt;
-    /// Those that this computer has made, in whatever folder, and that its next one replaces.
+    /// Those that this computer has made, in whatever folder, and that its next one replaces. When
+    /// the home folder was copied, or belongs to two systems, also those of the other one.
     QStringList own;
     /// The one of which only a part was restored.
     QString part;

@@ -1922,10 +1922,14 @@ return Tool
         mark("old");
         QCOMPARE(backup(), "");
         const auto first = present();
-        AppDatabase::shared().write([](SQLite::Database& database) {
-            Sql::execute(database, "UPDATE preferences SET value = replace(value, ?, 'other')",
-                BackupMaker::own().origin);
-        });
+        for (const auto& folder : { documents(), separate() + '/' + first.first() }) {
+            const BackupRecord record { "other", QDateTime::currentDateTime(),
+                BackupRecord::itemsIn(folder, { "Resources", "Plugins", "PluginData" }), {},
+                first.first(), {}, "another" };
+            record.store(folder + "/Tevolta.db");
+        }
+        QCOMPARE(backup(), "");
+        QCOMPARE(present().size(), 2);
         mark("new");
         QCOMPARE(backup(), "");
         QCOMPARE(present().size(), 2);
