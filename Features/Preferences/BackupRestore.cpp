@@ -15,7 +15,6 @@
 #include "Features/Preferences/ConfigurationReplacement.h"
 #include "Features/Preferences/ReplacedConfigurations.h"
 #include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Files/OtherComputer.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -139,9 +138,8 @@ Value pathsHere(const Value& value, OtherComputer& there)
 }
 
 /// Settings of plugins in which people have picked a file or folder lead to where that lies here.
-void leadSettingsHere(const QStringList& places)
+void leadSettingsHere(OtherComputer there)
 {
-    OtherComputer there(places);
     for (const auto& plugin : PluginManager::shared().getInstalledPlugins()) {
         const auto config = PluginConfigCache::shared().config(plugin.id);
         const auto names = config ? config->pathSettings() : QStringList();
@@ -158,14 +156,15 @@ void leadSettingsHere(const QStringList& places)
     }
 }
 
-void putInPlace(ConfigurationReplacement& replacement, const QStringList& places = {})
+void putInPlace(
+    ConfigurationReplacement& replacement, const OtherComputer& there = OtherComputer({}))
 {
     try {
         // What they write when they end belongs to the old configuration.
         LuaPluginManager::shared().runWithoutPlugins([&] {
             replacement.run();
             clearCaches();
-            leadSettingsHere(places);
+            leadSettingsHere(there);
         });
     } catch (...) {
         LuaPluginManager::shared().reloadAllPluginsAsync();
@@ -220,10 +219,11 @@ CloudStorage::Restored restoreBackup(
     backup.tidy();
     // It has made those that the sync program had left out.
     leftOutLinks += backup.removeLinksToOutside();
-    replacement.prepare(lastBackupAfter(backup, isWhole), backup.places());
+    const OtherComputer there(backup.places(), backup.maker().isSameAs(BackupMaker::own()));
+    replacement.prepare(lastBackupAfter(backup, isWhole), there);
     if (!isWhole || !leftOutLinks.isEmpty())
         replacement.makePlacesForPlugins();
-    putInPlace(replacement, backup.places());
+    putInPlace(replacement, there);
     Log::info("Restore from iCloud completed successfully");
     return { .isPart = !isWhole,
         .incompletePlugins = pluginsAmong(missingItems),

@@ -17,7 +17,6 @@
 #include "Features/Preferences/ReplacedConfigurations.h"
 #include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Files/OtherComputer.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -69,9 +68,8 @@ void moveHere(SQLite::Database& database)
 }
 
 /// Items lead to folders, applications and interpreters that lie elsewhere here.
-void leadHere(SQLite::Database& database, const QStringList& places)
+void leadHere(SQLite::Database& database, OtherComputer there)
 {
-    OtherComputer there(places);
     for (auto& item :
         Sql::records<MenuItem>(SQLite::Statement(database, "SELECT * FROM menu_items"))) {
         for (auto* path : { &item.targetPath, &item.actionTarget, &item.scriptType }) {
@@ -291,7 +289,7 @@ ConfigurationReplacement::~ConfigurationReplacement()
 
 QString ConfigurationReplacement::incomingFolder() { return workingFolder() + "/new"; }
 
-void ConfigurationReplacement::prepare(const LastBackup& last, const QStringList& places) const
+void ConfigurationReplacement::prepare(const LastBackup& last, const OtherComputer& there) const
 {
     const auto database = incomingFolder() + '/' + BackupContents::databaseName();
     AppDatabase::checkFile(database);
@@ -311,7 +309,7 @@ void ConfigurationReplacement::prepare(const LastBackup& last, const QStringList
     keepAnswer(connection, answer);
     last.storeIn(connection);
     moveHere(connection);
-    leadHere(connection, places);
+    leadHere(connection, there);
     FactoryMenus::updateStandardFolders(connection);
     numberItemsAnew(connection);
     transaction.commit();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Features/Preferences/LastBackup.h"
+#include "Platform/Base/Files/OtherComputer.h"
 
 /// Puts a restored configuration in the place of the present one: menus, templates, icons, plugins
 /// and settings, all of it or nothing. Whatever interrupts it, the next start finds one of the two
@@ -18,8 +19,8 @@ public:
     /// are missing stay as they are.
     static QString incomingFolder();
     /// Makes the new items fit this computer, which then remembers this of its backups. They come
-    /// from one with these `placesOfUser()`. Throws unless they are usable.
-    void prepare(const LastBackup& last, const QStringList& places = {}) const;
+    /// from there. Throws unless they are usable.
+    void prepare(const LastBackup& last, const OtherComputer& there = OtherComputer({})) const;
     /// For plugins whose folder is missing: an empty one keeps their menu items and data.
     void makePlacesForPlugins() const;
     /// Makes the exchange. No plugin may run meanwhile. When it throws, everything is as before.

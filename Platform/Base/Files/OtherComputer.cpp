@@ -36,8 +36,9 @@ QString onOtherSystem(const QString& path)
 
 }
 
-OtherComputer::OtherComputer(QStringList places)
+OtherComputer::OtherComputer(QStringList places, bool isThisOne)
     : m_places(std::move(places))
+    , m_isThisOne(isThisOne)
     , m_own(placesOfUser())
 {
     // Earlier versions haven't noted the synced folder.
@@ -51,9 +52,12 @@ QString OtherComputer::pathHere(const QString& path)
     if (m_places.size() != m_own.size() || (!isAbbreviated && !path.startsWith('/')))
         return path;
     const auto old = isAbbreviated ? m_places.last() + path.sliced(1) : path;
+    if (m_isThisOne && isThere(old))
+        return path;
     const auto usual = usualPath(old);
     const auto synced = syncedPath(old);
-    // This may be the same computer, where a copy of the synced folder has been chosen since.
+    // Earlier versions haven't noted which computer it was. On the same one, a copy of the synced
+    // folder may have been chosen since.
     const auto same = m_places.last() == m_own.last() ? old : QString();
     // Of the synced folder and a standard one, either may lie in the other.
     const bool isSynced = !synced.isEmpty() && m_places.first().size() > usual.length;

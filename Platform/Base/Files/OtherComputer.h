@@ -7,8 +7,9 @@
 /// is in ours, also when that is called "下载".
 class OtherComputer {
 public:
-    /// These are its `placesOfUser()`. Without them all paths stay.
-    explicit OtherComputer(QStringList places);
+    /// These are its `placesOfUser()`. Without them all paths stay. It may also have been this one:
+    /// then only what has gone since is looked for elsewhere.
+    explicit OtherComputer(QStringList places, bool isThisOne = false);
 
     QString pathHere(const QString& path);
 
@@ -23,6 +24,7 @@ private:
     bool isThere(const QString& path);
 
     QStringList m_places;
+    const bool m_isThisOne;
     const QStringList m_own;
     /// For shares that have stopped answering. Hundreds of paths may lead there.
     std::chrono::milliseconds m_patience { 2000 };

@@ -525,6 +525,10 @@ return Tool
             OtherComputer(otherPlaces).pathHere("~/Dropbox/Projects"), otherCloud + "/Projects");
         Files::makeFolder(bob + "/Dropbox/Projects");
         QCOMPARE(OtherComputer(otherPlaces).pathHere("~/Dropbox/Projects"), "~/Dropbox/Projects");
+        // This is the same computer, whose projects have been copied since.
+        otherPlaces[2] = bob + "/Dropbox/Projects";
+        QCOMPARE(
+            OtherComputer(otherPlaces, true).pathHere("~/Dropbox/Projects"), "~/Dropbox/Projects");
         // Here the documents have got another folder since.
         otherPlaces[2] = bob + "/Dropbox";
         QCOMPARE(OtherComputer(otherPlaces).pathHere("~/Dropbox/Projects"), "~/Dropbox/Projects");
