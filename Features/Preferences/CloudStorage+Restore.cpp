@@ -143,7 +143,12 @@ QString CloudStorage::placeOfReplaced(const QString& identity) const
 CloudStorage::Restored CloudStorage::restoreReplaced(
     const CloudTransfer& transfer, const QString& replaced)
 {
-    const auto present = backupsInCloud().identities();
+    auto present = LastBackup::stored().seen;
+    try {
+        present = backupsInCloud().identities();
+    } catch (const std::exception& error) {
+        Log::warning("[CloudStorage] The cloud folder can't be read: ", error);
+    }
     transfer.leaveCloud();
     return goBackTo(replaced, present);
 }

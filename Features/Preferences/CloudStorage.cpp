@@ -93,6 +93,15 @@ void refuseWayElsewhere(const QString& folder, CloudStorageError::Reason failure
                 nameOf(folder)));
 }
 
+/// Whose backups they are that this account may not use. Empty when it isn't because of that.
+QString textOfOwner(const QString& folder)
+{
+    const QFileInfo container(folder);
+    return container.exists() && container.ownerId() != getuid()
+        ? localized("这个文件夹中的备份属于用户「%@」。请选择另一个文件夹。", container.owner())
+        : QString();
+}
+
 /// The program's part of the cloud folder, ready for use. Without links, so that it has one name.
 /// A restore doesn't write there, and needs it only for what lies in it.
 QString containerFolderInCloud(CloudStorageError::Reason failure)
@@ -111,11 +120,9 @@ QString containerFolderInCloud(CloudStorageError::Reason failure)
             return folder;
         const bool isReadOnly = error.code() == FileError::WriteNoPermission
             || error.code() == FileError::WriteVolumeReadOnly;
-        const QFileInfo container(folder);
-        if (isReadOnly && cloud.canWrite() && container.exists() && container.ownerId() != getuid())
-            throw CloudStorageError(failure,
-                localized(
-                    "这个文件夹中的备份属于用户「%@」。请选择另一个文件夹。", container.owner()));
+        if (const auto text = textOfOwner(folder);
+            isReadOnly && cloud.canWrite() && !text.isEmpty())
+            throw CloudStorageError(failure, text);
         if (isReadOnly)
             throw CloudStorageError(CloudStorageError::ReadOnly);
         throw CloudStorageError(failure, textWithPlace(error));
@@ -340,8 +347,17 @@ CloudBackups CloudStorage::backupsInCloud()
 
 CloudStorage::Backups CloudStorage::look(Backups (CloudBackups::*where)() const) const
 {
-    const auto backups = std::make_shared<LeavableWork>()->outcome(
-        m_times.limit, [where] { return (backupsInCloud().*where)(); });
+    const auto read = [where] {
+        try {
+            return (backupsInCloud().*where)();
+        } catch (const FileError& error) {
+            const auto text = textOfOwner(containerIn(CloudFolder::shared().path()));
+            if (error.code() != FileError::ReadNoPermission || text.isEmpty())
+                throw;
+            throw AppError("CloudStorage", 1, text);
+        }
+    };
+    const auto backups = std::make_shared<LeavableWork>()->outcome(m_times.limit, read);
     if (!backups)
         throw CloudStorageError(CloudStorageError::NotAnswering);
     return backups->value();

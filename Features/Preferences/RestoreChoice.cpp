@@ -31,6 +31,19 @@ RestoreChoice RestoreChoice::withoutCloud()
 
 RestoreChoice RestoreChoice::present()
 {
+    try {
+        return withCloud();
+    } catch (const std::exception& error) {
+        auto choice = withoutCloud();
+        if (choice.items.isEmpty())
+            throw;
+        choice.failure = errorText(error);
+        return choice;
+    }
+}
+
+RestoreChoice RestoreChoice::withCloud()
+{
     const auto& storage = CloudStorage::shared();
     // The disk may have been pulled out a moment ago.
     if (!storage.isAvailable())

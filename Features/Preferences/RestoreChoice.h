@@ -20,9 +20,14 @@ struct RestoreChoice {
     /// False when all of them lie on this computer.
     bool hasBackup = false;
     bool hasCloudFolder = true;
+    /// Why the cloud folder can't be read, if it is there.
+    QString failure {};
 
-    /// Reads the cloud folder.
+    /// Reads the cloud folder. Throws when it can't, and there is nothing on this computer either.
     static RestoreChoice present();
     /// For a folder that isn't there: what lies on this computer.
     static RestoreChoice withoutCloud();
+
+private:
+    static RestoreChoice withCloud();
 };

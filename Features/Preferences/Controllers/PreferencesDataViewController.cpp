@@ -332,7 +332,8 @@ void PreferencesDataViewController::askBeforeRestoring(const RestoreChoice& choi
     if (WebPages::shared().isAnyKeptOpen())
         question.detail += "\n\n" + localized("有插件的网页还开着，已经填写的内容会丢失。");
     if (!choice.hasCloudFolder)
-        question.detail += "\n\n" + missingFolderText();
+        question.detail
+            += "\n\n" + (choice.failure.isEmpty() ? missingFolderText() : choice.failure);
     else if (!choice.hasBackup)
         question.detail += "\n\n" + noBackupText();
     const auto identity = std::make_shared<QString>();

@@ -1038,6 +1038,14 @@ return Tool
         QCOMPARE(result, "");
         QCOMPARE(marks(), all("own"));
         PluginFolder::discard(closed);
+        // Another account has made the backups in the cloud folder.
+        mark("other");
+        disk.closedFolders = "/iCloud.net.brenlow.Tevolta.pro";
+        const auto choice = inBackground(RestoreChoice::present);
+        const auto ending = restore(Missing::Refused, choice.items.first().identity);
+        disk.closedFolders = nullptr;
+        QVERIFY(!choice.failure.isEmpty());
+        QCOMPARE(ending, "");
     }
 
     void findsTheBackupsInARenamedFolder()
