@@ -32,8 +32,9 @@ void CopiedItems::requireUnchanged(int folder, const QByteArray& name, const QSt
         throw FileError::fromSystem(FileError::Access::Writing, systemError, path);
     };
     struct stat item;
+    // What has just gone from a folder is a change of it.
     if (fstatat(folder, name.constData(), &item, AT_SYMLINK_NOFOLLOW) != 0)
-        fail(errno);
+        fail(errno == ENOENT ? EINPROGRESS : errno);
     if (!m_items.contains(fingerprint(path, item)))
         fail(EINPROGRESS);
     if (!S_ISDIR(item.st_mode))

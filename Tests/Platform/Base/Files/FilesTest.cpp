@@ -1,6 +1,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/AnsweringDisk.h"
 #include "Platform/Base/Files/Archive.h"
+#include "Platform/Base/Files/CopiedItems.h"
 #include "Platform/Base/Files/DiskPlaces.h"
 #include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/FileAddress.h"
@@ -845,6 +846,14 @@ private Q_SLOTS:
         }
         QCOMPARE(Files::list(folder).size(), 3);
         QCOMPARE(Files::list(otherDisk.path()), QStringList());
+
+        // It may go just after its folder was read.
+        try {
+            CopiedItems().requireUnchanged(AT_FDCWD, "gone", "gone");
+            QFAIL("It is still there.");
+        } catch (const FileError& error) {
+            QCOMPARE(error.systemError, EINPROGRESS);
+        }
     }
 
     void aCopyThatCantReadItsItemsCanBeCancelled()
