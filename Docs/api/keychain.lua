@@ -2,7 +2,7 @@
 
 ---Passwords and other secrets, encrypted in the person's keyring. Each plugin has its own, and they outlast its removal. Permission: `keychain`.
 ---
----A locked keyring asks the person for its password, and the plugin waits. When that is refused, the failure is "Keychain error: -25308"; without a keyring it is "Keychain error: -25291".
+---A locked keyring asks the person for its password, and the plugin waits. When that is refused, the failure begins with "Keychain error: -25308"; without a keyring with "Keychain error: -25291".
 ---@class app.keychain
 app.keychain = {}
 

@@ -1,5 +1,6 @@
 #include "Platform/Desktop/Devices/SecretStore.h"
 
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 
 #include <memory>
@@ -123,7 +124,11 @@ public:
 }
 
 SecretStoreError::SecretStoreError(Code code)
-    : AppError("SecretStore", code, "Keychain error: " + QString::number(code))
+    : AppError("SecretStore", code,
+        "Keychain error: " + QString::number(code) + ": "
+            + (code == Locked
+                    ? localized("密钥环仍被锁定。请重试并输入它的密码。")
+                    : localized("没有密钥环响应。请安装或启动一个，例如 gnome-keyring。")))
 {
 }
 

@@ -28,8 +28,9 @@ private Q_SLOTS:
     void withoutAKeyring()
     {
         PluginSandbox plugin;
-        QCOMPARE(plugin.result("return { select(2, app.keychain.set('a', 'b')).message, "
-                               "select(2, app.keychain.get('a')).message, app.keychain.has('a') }"),
+        QCOMPARE(plugin.result(number
+                     + "return { number(app.keychain.set('a', 'b')), "
+                       "number(app.keychain.get('a')), app.keychain.has('a') }"),
             R"json(["Keychain error: -25291","Keychain error: -25291",false])json");
     }
 
@@ -60,14 +61,17 @@ private Q_SLOTS:
     {
         const auto keyring = startKeyring();
         PluginSandbox plugin;
-        QCOMPARE(
-            plugin.result(
-                "return { app.keychain.has('key'), select(2, app.keychain.get('key')).message, "
-                "select(2, app.keychain.delete('key')).message }"),
+        QCOMPARE(plugin.result(number
+                     + "return { app.keychain.has('key'), number(app.keychain.get('key')), "
+                       "number(app.keychain.delete('key')) }"),
             R"json([true,"Keychain error: -25308","Keychain error: -25308"])json");
     }
 
 private:
+    /// What plugins know a failure by. The words behind it are for people.
+    const QString number = "local function number(_, failure)"
+                           " return failure.message:match('^Keychain error: [%d-]+') end ";
+
     static std::unique_ptr<QProcess> startKeyring(const QStringList& options = {})
     {
         auto keyring = std::make_unique<QProcess>();
