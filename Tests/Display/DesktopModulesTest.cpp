@@ -1,5 +1,6 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Desktop/Input/InputPoster.h"
 #include "Platform/Desktop/Input/TextTyping.h"
@@ -581,6 +582,16 @@ private Q_SLOTS:
         QTRY_COMPARE(m_sandbox.result("return (app.window.focused() or {}).title"), "\"Fixed\"");
         QCOMPARE(m_sandbox.result("return select(2, app.window.resize('Fixed', 300, 300)).message"),
             "\"Failed to resize window: -25205\"");
+    }
+
+    void aWindowInFullScreenSaysWhyItStays()
+    {
+        QWidget window;
+        window.setWindowTitle("Full");
+        window.showFullScreen();
+        QTRY_COMPARE(m_sandbox.result("return (app.window.focused() or {}).isFullscreen"), "true");
+        QCOMPARE(m_sandbox.run("return select(2, app.window.move('Full', 1, 1)).message").text(),
+            "Failed to move window: -25205: " + localized("窗口处于全屏状态。请先退出全屏。"));
     }
 
     void aWindowIsKnownByItsOldTitle()

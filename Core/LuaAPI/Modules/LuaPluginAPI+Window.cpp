@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/WindowDesignator.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Windows/ScreenPlaces.h"
 
 #include <cmath>
@@ -85,6 +86,16 @@ std::optional<QSize> size(double width, double height, const QPoint& pixel)
 /// The numbers that plugins know from other desktops.
 QString numberOf(Result result) { return result == Result::Gone ? "-25202" : "-25205"; }
 
+/// The failure of a window that couldn't be placed, with what its user can do.
+LuaResult placeFailure(const QString& words, const ApplicationWindow& window)
+{
+    if (window.facts.isMinimized)
+        return LuaResult::failure(words + ": " + localized("窗口已最小化。请先还原它。"));
+    if (window.facts.isFullScreen)
+        return LuaResult::failure(words + ": " + localized("窗口处于全屏状态。请先退出全屏。"));
+    return LuaResult::failure(words);
+}
+
 LuaResult list(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto wanted = arguments.options(0).text("app");
@@ -122,7 +133,7 @@ LuaResult move(LuaPluginAPI&, const LuaArguments& arguments)
         return LuaResult::failure("Failed to create position value");
     const auto result = WindowControl::shared().place(window.window, corner, {});
     if (result != Result::Done)
-        return LuaResult::failure("Failed to move window: " + numberOf(result));
+        return placeFailure("Failed to move window: " + numberOf(result), window);
     return true;
 }
 
@@ -137,7 +148,7 @@ LuaResult resize(LuaPluginAPI&, const LuaArguments& arguments)
         return LuaResult::failure("Failed to create size value");
     const auto result = WindowControl::shared().place(window.window, {}, extent);
     if (result != Result::Done)
-        return LuaResult::failure("Failed to resize window: " + numberOf(result));
+        return placeFailure("Failed to resize window: " + numberOf(result), window);
     return true;
 }
 
@@ -147,7 +158,7 @@ LuaResult place(const ApplicationWindow& window, const std::optional<QPoint>& co
 {
     const bool isPlaced = (corner || extent)
         && WindowControl::shared().place(window.window, corner, extent) == Result::Done;
-    return isPlaced ? LuaResult(true) : LuaResult::failure("Failed to set window frame");
+    return isPlaced ? LuaResult(true) : placeFailure("Failed to set window frame", window);
 }
 
 LuaResult setFrame(LuaPluginAPI&, const LuaArguments& arguments)
