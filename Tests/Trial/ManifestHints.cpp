@@ -217,7 +217,7 @@ void checkPermissions(const QString& folder)
         const auto code = QString::fromUtf8(Files::contents(scripts.next()));
         for (const auto& module : closed) {
             const QRegularExpression call(
-                "(?<![\\w.\"'])" + QRegularExpression::escape(module) + "[.(]");
+                "(?<![\\w.\"'])" + QRegularExpression::escape(module) + "\\b");
             if (call.match(code).hasMatch())
                 print("no permission for " + module + ", which " + scripts.fileName() + " uses");
         }
