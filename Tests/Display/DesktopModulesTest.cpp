@@ -673,6 +673,10 @@ private Q_SLOTS:
             m_sandbox.result(area
                 + "return { e.setValue(area, 'Grüße, 你好 😀'), e.value(area), (e.click({})) }"),
             "[true,\"Grüße, 你好 😀\",false]");
+        // Whoever looks again and again gets no further handles.
+        QCOMPARE(m_sandbox.result("local function id() " + area
+                     + "return area.__ax_element_id end return id() == id()"),
+            "true");
         // A menu item as its user names it.
         QCOMPARE(
             m_sandbox.result("local all = e.find('Mousepad', { role = 'AXMenuItem', title = '全选',"

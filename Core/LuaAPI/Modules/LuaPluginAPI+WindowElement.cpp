@@ -32,8 +32,10 @@ LuaResult invalid(const QString& message)
 
 Value node(const LuaPluginAPI& api, const Facts& facts)
 {
+    // The same each time it is told: a plugin that looks every second would fill the memory.
+    const auto id = facts.element.service + facts.element.path;
     auto table = elements().add(
-        { api.number(), uniqueId(), api.queue() }, std::make_shared<Element>(facts.element));
+        { api.number(), id, api.queue() }, std::make_shared<Element>(facts.element));
     table.insert("role", facts.role);
     table.insert("title", facts.title);
     table.insert("identifier", facts.identifier);
