@@ -2,6 +2,7 @@
 
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Images/PictureFile.h"
 
 QImage pictureArgument(const LuaArguments& arguments)
@@ -12,6 +13,16 @@ QImage pictureArgument(const LuaArguments& arguments)
         fail("File not found: " + path);
     const auto picture = PictureFile::load(path);
     if (picture.isNull())
-        fail("Failed to load image: " + path);
+        fail(unreadPicture(path));
     return picture;
+}
+
+QString unreadPicture(const QString& path, const QString& complaint)
+{
+    try {
+        openRegularFile(path);
+        return complaint + path;
+    } catch (const FileError& error) {
+        return complaint + path + ": " + error.text();
+    }
 }

@@ -7,3 +7,6 @@
 /// The picture in the file that the first argument names. Throws what a plugin is told when there
 /// is none.
 QImage pictureArgument(const LuaArguments& arguments);
+
+/// "Failed to load image: /a.jpg", followed by the reason when the file itself can't be read.
+QString unreadPicture(const QString& path, const QString& complaint = "Failed to load image: ");

@@ -227,8 +227,8 @@ LuaResult PluginHttp::upload(const QString& url, const Value& options)
         return LuaResult::failure("Missing 'file' field in opts");
     try {
         openRegularFile(*path);
-    } catch (const FileError&) {
-        return LuaResult::failure("Cannot read file: " + *path);
+    } catch (const FileError& error) {
+        return LuaResult::failure("Cannot read file: " + *path + ": " + error.text());
     }
 
     HttpRequest request { .url = url, .method = given.text("method").value_or("POST").toUpper() };

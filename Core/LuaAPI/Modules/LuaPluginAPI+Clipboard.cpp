@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/ClipboardWatch.h"
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/PictureArgument.h"
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Values/Utf8.h"
@@ -190,7 +191,7 @@ LuaResult setImage(LuaPluginAPI&, const LuaArguments& arguments)
     const auto [path] = arguments.all<QString>("Missing imagePath argument");
     Pasteboard::Snapshot contents;
     if (!addPicture(contents, path))
-        return LuaResult::failure("Failed to load image: " + path);
+        return LuaResult::failure(unreadPicture(path));
     return trueOr(put(contents), "Failed to write image to pasteboard");
 }
 
@@ -244,7 +245,7 @@ void addItem(Pasteboard::Snapshot& contents, const LuaOptions& item)
     else if (type == "rtf")
         contents.contents += rtfContents(*text);
     else if (!addPicture(contents, *text))
-        refuse("Failed to load image: " + *text);
+        refuse(unreadPicture(*text));
 }
 
 LuaResult writeMultiple(LuaPluginAPI&, const LuaArguments& arguments)

@@ -32,8 +32,8 @@ LuaResult fileDigest(const QString& path, Algorithm algorithm)
             || error.code() == FileError::ReadNoPermission;
         Log::error("[LuaPluginAPI] ",
             isClosed ? "Failed to open file for hashing: " : "Error reading file: ", path);
-        return LuaResult::failure(
-            (isClosed ? "Failed to open file: " : "Error reading file: ") + path);
+        return LuaResult::failure((isClosed ? "Failed to open file: " : "Error reading file: ")
+            + path + ": " + error.text());
     }
 }
 

@@ -1,4 +1,5 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/PictureArgument.h"
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/OtherCase.h"
@@ -23,10 +24,7 @@ bool isReadableFile(const QString& path)
     return PictureFile::open(path, file);
 }
 
-LuaResult loadFailure(const QString& path)
-{
-    return LuaResult::failure("Failed to load image: " + path);
-}
+LuaResult loadFailure(const QString& path) { return LuaResult::failure(unreadPicture(path)); }
 
 LuaResult save(const QImage& picture, const QString& path, const QString& format)
 {
@@ -153,7 +151,7 @@ LuaResult exif(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [path] = arguments.all<QString>("Missing path argument");
     if (!isReadableFile(path))
-        return LuaResult::failure("Failed to open image: " + path);
+        return LuaResult::failure(unreadPicture(path, "Failed to open image: "));
     if (const auto properties = PictureProperties::read(path))
         return *properties;
     return LuaResult::failure("Failed to read image properties: " + path);
@@ -168,7 +166,7 @@ LuaResult thumbnail(LuaPluginAPI&, const LuaArguments& arguments)
         return LuaResult::failure("Missing srcPath, destPath or maxSize argument");
     requireOtherTarget(*source, *target);
     if (!isReadableFile(*source))
-        return LuaResult::failure("Failed to open image: " + *source);
+        return LuaResult::failure(unreadPicture(*source, "Failed to open image: "));
     constexpr double enough = 1 << 30;
     auto picture = *largestSide < 1
         ? QImage()
@@ -259,10 +257,10 @@ LuaResult composite(LuaPluginAPI&, const LuaArguments& arguments)
     requireOtherTarget(overlayPath, target);
     const auto base = PictureFile::load(basePath);
     if (base.isNull())
-        return LuaResult::failure("Failed to load base image: " + basePath);
+        return LuaResult::failure(unreadPicture(basePath, "Failed to load base image: "));
     const auto overlay = PictureFile::load(overlayPath);
     if (overlay.isNull())
-        return LuaResult::failure("Failed to load overlay image: " + overlayPath);
+        return LuaResult::failure(unreadPicture(overlayPath, "Failed to load overlay image: "));
     const auto options = arguments.options(3);
     const QPointF place(options.number("x").value_or(0), options.number("y").value_or(0));
     return save(PictureDrawing::composed(base, overlay, place, opacity(options, 1)), target,

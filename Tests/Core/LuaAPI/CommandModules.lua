@@ -32,8 +32,8 @@ local c = app.crypto
 return { c.md5(""), c.sha1("abc"), c.sha256("中"), #c.sha512("a"), c.hmacSHA1("Hi There", ("\11"):rep(20)),
     c.hmacSHA256("what do ya want for nothing?", "Jefe"), #c.hmacSHA512("", ""),
     c.pbkdf2("passwd", "salt", 1, 64), select(2, c.pbkdf2("a", "b", 0, 1)).message,
-    (select(2, c.md5File(folder .. "none")).message:sub(1, 21)), (select(2, c.md5File("/")).message) }
---> ["d41d8cd98f00b204e9800998ecf8427e","a9993e364706816aba3e25717850c26c9cd0d89d","a567bdaa11367f260f0708391f4d10766b5962f565d9e432f17981a3584fe1e2",128,"b617318655057264e28bc0b6fb378c8ef146be00","5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843",128,"55ac046e56e3089fec1691c22544b605f94185216dde0465e68b9d57c20dacbc49ca9cccf179b645991664b39d77ef317c71b845b1e30bd509112041d3a19783","Invalid iterations or keyLength","Failed to open file: ","Error reading file: /"]
+    (select(2, c.md5File(folder .. "none")).message:sub(1, 21)), (select(2, c.md5File("/")).message:sub(1, 23)) }
+--> ["d41d8cd98f00b204e9800998ecf8427e","a9993e364706816aba3e25717850c26c9cd0d89d","a567bdaa11367f260f0708391f4d10766b5962f565d9e432f17981a3584fe1e2",128,"b617318655057264e28bc0b6fb378c8ef146be00","5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843",128,"55ac046e56e3089fec1691c22544b605f94185216dde0465e68b9d57c20dacbc49ca9cccf179b645991664b39d77ef317c71b845b1e30bd509112041d3a19783","Invalid iterations or keyLength","Failed to open file: ","Error reading file: /: "]
 
 ---- encodings
 local c = app.crypto

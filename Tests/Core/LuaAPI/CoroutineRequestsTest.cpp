@@ -72,7 +72,7 @@ private Q_SLOTS:
         QTest::newRow("upload of a missing file")
             << "'http.upload', url = at('/form'), opts = {file = folder .. '/none'}"
             << "{a == nil, (b.message:gsub('/.*/', ''))}"
-            << R"([true,"Cannot read file: none"])";
+            << R"([true,"Cannot read file: none: 「none」不存在。"])";
     }
 
     void requests()

@@ -22,7 +22,10 @@ return names
 ---- what can't be drawn or written
 local a, answers = folder .. "a.png", {}
 local before = io.open(a):read("*a")
-local function add(value, failure) answers[#answers + 1] = value == false and withoutFolder(failure.message) or "done" end
+local function add(value, failure)
+    -- The system tells some reasons in its own language.
+    answers[#answers + 1] = value == false and withoutFolder(failure.message):gsub(": 无法读取.*", "") or "done"
+end
 for _, size in ipairs({ 0, -1, 1e9, 0 / 0, 1 / 0 }) do add(app.image.resize(a, a, size, size)) end
 add(app.image.scale(a, a, 0))
 add(app.image.rotate(a, a, 1 / 0))
@@ -41,7 +44,7 @@ add(app.image.watermark(a, a, "Lina", { fontSize = 5000 }))
 answers[#answers + 1] = tostring(io.open(a):read("*a") == before)
 answers[#answers + 1] = select(2, app.image.convert(a, folder .. "missing/b.png")).message:sub(1, 22)
 return answers
---> ["Failed to create bitmap representation, try another size","Failed to create bitmap representation, try another size","Failed to create bitmap representation, try another size","Failed to create bitmap representation, try another size","Failed to create bitmap representation, try another size","Failed to create bitmap representation, try another size","Failed to create bitmap representation, try another size","Failed to create bitmap representation, try another size","Failed to create image data for format: jpg","PNG","Failed to create thumbnail: a.png","Missing srcPath, destPath or maxSize argument","Invalid direction: 'Up'. Use 'horizontal' or 'vertical'","Failed to load image: none","Failed to load overlay image: none","Failed to load image: ","Failed to load image: pipe","Failed to open image: none","The text lies outside the picture, try a smaller fontSize","true","Failed to save image: "]
+--> ["Failed to create bitmap representation, try another size","Failed to create bitmap representation, try another size","Failed to create bitmap representation, try another size","Failed to create bitmap representation, try another size","Failed to create bitmap representation, try another size","Failed to create bitmap representation, try another size","Failed to create bitmap representation, try another size","Failed to create bitmap representation, try another size","Failed to create image data for format: jpg","PNG","Failed to create thumbnail: a.png","Missing srcPath, destPath or maxSize argument","Invalid direction: 'Up'. Use 'horizontal' or 'vertical'","Failed to load image: none: 「none」不存在。","Failed to load overlay image: none: 「none」不存在。","Failed to load image: ","Failed to load image: pipe","Failed to open image: none: 「none」不存在。","The text lies outside the picture, try a smaller fontSize","true","Failed to save image: "]
 
 ---- frames aren't lost
 local frame = ",\0\0\0\0\1\0\1\0\0\2\2\68\1\0"

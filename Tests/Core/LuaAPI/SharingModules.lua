@@ -88,7 +88,7 @@ for i, item in ipairs { { type = "sound", data = "x" }, { type = "text", data = 
     refused[i] = select(2, c.writeMultiple { { type = "text", data = "x" }, item }).message
 end
 return { all, c.getText(), emptyList, none, refused, c.getText(), c.clear() }
---> [{"files":["/tmp"],"hasImage":true,"html":"<p>","rtf":"{}","text":"new"},"new",false,false,["Unknown type of item: sound","No data that fits an item of the type text","Unknown type of item: ","Failed to load image: /none","No data that fits an item of the type files"],"new",true]
+--> [{"files":["/tmp"],"hasImage":true,"html":"<p>","rtf":"{}","text":"new"},"new",false,false,["Unknown type of item: sound","No data that fits an item of the type text","Unknown type of item: ","Failed to load image: /none: 「none」不存在。","No data that fits an item of the type files"],"new",true]
 
 ---- a picture for others
 local c = app.clipboard
@@ -98,7 +98,7 @@ local answer = { c.setImage(folder .. "x.png"), c.getTypes(), c.hasImage(), c.ge
 c.clear()
 answer[7] = select(2, c.getImage(folder .. "z.png")).message
 return answer
---> [true,["public.png"],true,true,100,"Failed to load image: /none","No image in pasteboard"]
+--> [true,["public.png"],true,true,100,"Failed to load image: /none: 「none」不存在。","No image in pasteboard"]
 
 ---- too many watchers
 local c = app.clipboard

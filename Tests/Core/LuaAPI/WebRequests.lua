@@ -38,5 +38,5 @@ return { (app.http.download(url .. "broken", folder .. "old")), app.json.readFil
 --> [false,1]
 
 ---- only files can be uploaded
-return (select(2, app.http.upload(url .. "echo", { file = "/dev/zero" })).message)
---> "Cannot read file: /dev/zero"
+return (select(2, app.http.upload(url .. "echo", { file = "/dev/zero" })).message:sub(1, 29))
+--> "Cannot read file: /dev/zero: "
