@@ -194,7 +194,10 @@ std::shared_ptr<ScriptRun> XPCScriptExecutor::execute(const QString& launchPath,
                            const std::optional<QString>& output,
                            const std::optional<QString>& errors) {
         Log::info("[XPCScriptExecutor] Helper execution completed: status=", status);
-        const auto text = helperOutput(output, errors);
+        auto text = helperOutput(output, errors);
+        // As with names from old archives. Else it would seem that the script has written nothing.
+        if (status != notStarted && !(output && errors))
+            text = helperOutput(text, localized("有些输出不是 UTF-8 编码，无法显示。"));
         if (status != notStarted || !workingDirectory)
             return report(status, text);
         // Some shares let only the user in who has connected them.

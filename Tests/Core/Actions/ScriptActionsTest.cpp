@@ -470,6 +470,18 @@ private Q_SLOTS:
         QVERIFY2(output.contains(QFileInfo(folder).fileName()), qPrintable(output));
     }
 
+    void rootScriptsTellOfOutputThatIsNoText()
+    {
+        ActionRunner actions;
+        ScriptedHelper helper;
+        auto item = script("printf '\\xFF'; exit 1");
+        item.execPrivilege = ExecPrivilege::root;
+        actions.alerts.answerNext("好");
+        const auto outcome = actions.run(item);
+        const auto output = errorAs<MenuActionError>(outcome.error())->output.value_or(QString());
+        QVERIFY2(output.contains("UTF-8"), qPrintable(output));
+    }
+
     void programsOfRootStayOutOfTheUsersSession()
     {
         const auto environment = ShellEnvironment::forRoot(
