@@ -6,6 +6,7 @@
 #include "Platform/Base/DateText.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Values/Json.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 namespace {
 
@@ -78,11 +79,16 @@ QString LastBackup::describe(const BackupMaker& maker, const QDateTime& date)
     const auto time = exactDateText(date);
     if (maker.computer.isEmpty())
         return time;
+    // Others may write anything there, and the list of backups is as wide as the longest of them.
+    constexpr qsizetype longestName = 40;
+    const auto shown = [](const QString& name) {
+        return PlainText::isolated(PlainText::shortened(name.simplified(), longestName));
+    };
     // Many computers have one name, and several people may use one computer, or one folder.
     const auto own = BackupMaker::own();
     const auto note = maker.origin == own.origin ? localized("这台电脑")
         : maker.account == own.account           ? QString()
                                                  : maker.account;
-    return note.isEmpty() ? localized("「%@」，%@", maker.computer, time)
-                          : localized("「%@」（%@），%@", maker.computer, note, time);
+    return note.isEmpty() ? localized("「%@」，%@", shown(maker.computer), time)
+                          : localized("「%@」（%@），%@", shown(maker.computer), shown(note), time);
 }

@@ -1273,6 +1273,9 @@ return Tool
         record.store(documents() + "/Tevolta.db");
         const auto theirs = present();
         QVERIFY(inBackground(RestoreChoice::present).items.first().text.contains("（otto）"));
+        // The question would reach far beyond the screen.
+        const BackupMaker joker { QString(9999, 'W'), QString(9999, 'W'), "joker" };
+        QVERIFY(LastBackup::describe(joker, record.date).size() < 150);
         QString before;
         for (const auto* menus : { "first", "second", "third" }) {
             mark(menus);
