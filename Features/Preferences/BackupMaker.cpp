@@ -8,7 +8,9 @@
 
 BackupMaker BackupMaker::own()
 {
-    const auto place = SystemInformation::machineId().value_or(QString()) + AppPaths::container();
+    // People copy their whole disk to a new computer, and go on using the old one.
+    const auto place = SystemInformation::machineId().value_or(QString())
+        + SystemInformation::deviceModel() + AppPaths::container();
     return { SystemInformation::hostName(), QDir::homePath().section('/', -1),
         QString::fromLatin1(Digest::of(place.toUtf8()).toHex().left(8)) };
 }
