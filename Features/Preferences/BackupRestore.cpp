@@ -104,10 +104,7 @@ LastBackup lastBackupAfter(const BackupContents& restored, bool isWhole)
     const auto own = LastBackup::stored().own;
     if (!isWhole)
         return { .own = own, .part = restored.identity() };
-    return { .identity = restored.identity(),
-        .computer = restored.maker().computer,
-        .madeAt = restored.date(),
-        .own = own };
+    return { .identity = restored.identity(), .madeAt = restored.date(), .own = own };
 }
 
 /// The same with one that a restore had replaced.

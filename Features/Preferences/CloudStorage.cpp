@@ -494,15 +494,11 @@ void CloudStorage::makeBackup(
         last.seen.removeIf(isReplaced);
         last.seen.append(backup.identity);
         last.seen.removeDuplicates();
-        const LastBackup made { .identity = backup.identity,
-            .configuration = configuration,
-            .computer = backup.record.computer,
-            .madeAt = backup.record.date,
-            .own = last.own,
-            .restored = last.restored,
-            .restoredAt = last.restoredAt,
-            .seen = last.seen };
-        made.store();
+        last.identity = backup.identity;
+        last.configuration = configuration;
+        last.madeAt = backup.record.date;
+        last.part.clear();
+        last.store();
     }
 
     if (upload == Upload::Awaited) {

@@ -41,7 +41,6 @@ std::optional<LastBackup> LastBackup::in(SQLite::Database& database)
     LastBackup last {
         .identity = text(value["identity"]),
         .configuration = text(value["configuration"]),
-        .computer = text(value["computer"]),
         .madeAt = madeAt ? std::optional(QDateTime::fromMSecsSinceEpoch(*madeAt)) : std::nullopt,
         .own = texts(value["own"]),
         .part = text(value["part"]),
@@ -65,8 +64,8 @@ void LastBackup::store() const
 
 void LastBackup::storeIn(SQLite::Database& database) const
 {
-    const auto value = Value::dictionary(
-        { { "identity", identity }, { "configuration", configuration }, { "computer", computer },
+    const auto value
+        = Value::dictionary({ { "identity", identity }, { "configuration", configuration },
             { "madeAt", madeAt ? Value(madeAt->toMSecsSinceEpoch()) : Value() }, { "own", own },
             { "part", part }, { "restored", restored },
             { "restoredAt", restoredAt.toSecsSinceEpoch() }, { "seen", seen } });

@@ -19,8 +19,6 @@ struct LastBackup {
     /// The digest of what this computer had then, with a part only of what the user changes. Empty
     /// when nobody knows.
     QString configuration;
-    /// The name of the one that has made it.
-    QString computer;
     /// When it was made.
     std::optional<QDateTime> madeAt;
     /// Those that this computer has made, in whatever folder, and that its next one replaces. When
