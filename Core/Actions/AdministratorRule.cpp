@@ -94,14 +94,6 @@ QString reasonInside(const QString& folder, const std::exception_ptr& refusal)
     return error && error->path.startsWith(folder + '/') ? "\n\n" + error->text() : QString();
 }
 
-/// Root must not get what has taken the place of an item while the user was asked, or while the
-/// administrator's password was.
-void requireHelperFor(const MenuItem& item, const QStringList& paths, const KnownItems& known)
-{
-    requireHelper();
-    waitForAnswer(item, [&] { requireOfAll(paths, [&] { known.requireSame(); }); });
-}
-
 bool askRetryAsAdministrator(
     const MenuItem& item, const QStringList& refused, const QString& reason)
 {
@@ -117,6 +109,19 @@ bool askRetryAsAdministrator(
     return question.ask() == 0;
 }
 
+}
+
+void requireHelperFor(const MenuItem& item, const QStringList& paths)
+{
+    std::optional<KnownItems> known;
+    waitForAnswer(item, [&] { known.emplace(paths); });
+    requireHelperFor(item, paths, *known);
+}
+
+void requireHelperFor(const MenuItem& item, const QStringList& paths, const KnownItems& known)
+{
+    requireHelper();
+    waitForAnswer(item, [&] { requireOfAll(paths, [&] { known.requireSame(); }); });
 }
 
 bool isPermissionError(const std::exception_ptr& error)
@@ -143,11 +148,9 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
 {
     if (item.execPrivilege == ExecPrivilege::root) {
         const auto done = Outcome<void>::of([&] {
-            std::optional<KnownItems> known;
-            waitForAnswer(item, [&] { known.emplace(paths); });
             if (beforeQuestion)
                 beforeQuestion();
-            requireHelperFor(item, paths, *known);
+            requireHelperFor(item, paths);
             asRoot(paths);
         });
         // Of several items it names those that weren't finished.

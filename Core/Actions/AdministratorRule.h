@@ -4,8 +4,15 @@
 #include <functional>
 #include <QStringList>
 
+class KnownItems;
 class MenuActionError;
 class MenuItem;
+
+/// Has the administrator asked when the helper isn't there yet. Throws when something else has
+/// taken the place of an item meanwhile: root must not get that.
+void requireHelperFor(const MenuItem& item, const QStringList& paths);
+/// The same with items as they were before an earlier question.
+void requireHelperFor(const MenuItem& item, const QStringList& paths, const KnownItems& known);
 
 /// Would the operation succeed with other rights? A full or read-only disk is another matter.
 bool isPermissionError(const std::exception_ptr& error);

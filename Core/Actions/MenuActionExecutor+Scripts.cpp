@@ -1,7 +1,7 @@
 #include "Core/Actions/MenuActionExecutor.h"
 
+#include "Core/Actions/AdministratorRule.h"
 #include "Core/Actions/DisplayTitle.h"
-#include "Core/Actions/HelperCall.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/ScriptExecutor.h"
 #include "Core/Actions/WorkElsewhere.h"
@@ -9,7 +9,6 @@
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/ScriptEnvironment.h"
 #include "Core/Data/ShellEnvironment.h"
-#include "Core/IPC/XPCConnectionManager.h"
 #include "Core/Logging/ActionLogger.h"
 #include "Core/Logging/ScriptLogger.h"
 #include "Core/PluginHost/LuaPluginManager.h"
@@ -263,15 +262,10 @@ void MenuActionExecutor::executeScriptAction(
         runScriptAction(item, context, std::move(completion));
         return;
     }
-    XPCConnectionManager::shared().getHelperConnection(
-        [=, this](const Outcome<std::shared_ptr<HelperConnection>>& connection) {
-            MainQueue::post([=, this] {
-                if (connection && connection.value())
-                    runScriptAction(item, context, completion);
-                else
-                    completion(withoutHelper(connection.error()));
-            });
-        });
+    const auto prepare = [=] { requireHelperFor(item, context.selectedItems); };
+    inBackground(qApp, prepare, [=, this](const Outcome<void>& prepared) {
+        prepared ? runScriptAction(item, context, completion) : completion(prepared);
+    });
 }
 
 void MenuActionExecutor::runScriptAction(

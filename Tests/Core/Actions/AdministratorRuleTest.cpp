@@ -121,6 +121,7 @@ private Q_SLOTS:
                 QTest::addRow("%s as %s", qPrintable(actionType), qPrintable(privilege))
                     << actionType << privilege;
         }
+        QTest::newRow("script as root") << ActionType::script << ExecPrivilege::root;
     }
 
     /// Somebody else may put another file there while the password is asked for.
@@ -147,6 +148,7 @@ private Q_SLOTS:
         };
         MenuItem item("Item", actionType);
         item.actionTarget = BuiltinOperation::deletePermanently;
+        item.scriptContent = "true";
         item.targetPath = actions.folder("target");
         item.execPrivilege = privilege;
         if (privilege == ExecPrivilege::user)
