@@ -1,7 +1,9 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/HeldFolders.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Tests/Support/HaltedProcess.h"
 #include "Tests/Support/LogRecorder.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
@@ -363,6 +365,27 @@ private Q_SLOTS:
         // The link itself can't carry any, and what it leads to isn't touched.
         Files::makeLink(path("link"), path("file"));
         QCOMPARE(errorAs<AppError>(set("link", "x").error())->code(), EPERM);
+    }
+
+    /// Whoever quits it is told that the work goes on.
+    void goesOnWithoutTheApplication()
+    {
+        write("a", "text");
+        write("b", "text");
+        const QStringList sources { path("a"), path("b") };
+        std::optional<HeldFolders> held(std::in_place, sources + QStringList(path("target/.")));
+        const auto ways = held->waysTo(sources);
+        const auto target = held->wayTo(path("target/."));
+        const auto work = [&](const std::function<void()>& begin) {
+            begin();
+            m_helper.moveItemsAtPaths(ways, target, somebody, somebody, [](const auto&) {});
+        };
+        QVERIFY(HaltedProcess::run(work, HaltedProcess::changesFiles, [&] {
+            held.reset();
+            return true;
+        }));
+        QCOMPARE(Files::list(path("target")), QStringList({ "a", "b" }));
+        QCOMPARE(owner("target/b"), somebody);
     }
 
 private:

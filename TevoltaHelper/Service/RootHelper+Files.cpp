@@ -3,6 +3,7 @@
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FolderReader.h"
+#include "Platform/Base/Files/HeldFolders.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/PathClaim.h"
 #include "Platform/Base/Files/Places.h"
@@ -26,16 +27,21 @@ void applyOwnership(const QString& path, OwnerId uid, OwnerId gid)
     if (!uid && !gid)
         return;
     if (const auto error = changeOwner(path, uid, gid))
-        Log::info("[RootHelper] lchown failed for ", path, ": errno=", error);
+        Log::info("[RootHelper] lchown failed for ", placeOf(path), ": errno=", error);
 }
 
 void transferItem(Transfer transfer, const QString& source, const QString& destination,
     bool modifyDate, OwnerId uid, OwnerId gid)
 {
-    transfer(source, destination);
-    if (modifyDate)
-        Files::setModified(destination, QDateTime::currentDateTime());
-    applyOwnership(destination, uid, gid);
+    // The application, which holds them open for the helper, may end before this does.
+    const HeldFolders held({ source, destination });
+    const auto target = held.wayTo(destination);
+    held.go([&] {
+        transfer(held.wayTo(source), target);
+        if (modifyDate)
+            Files::setModified(target, QDateTime::currentDateTime());
+    });
+    applyOwnership(target, uid, gid);
 }
 
 /// Of two moves of one item at the same time, the second finds nothing any more.
@@ -66,7 +72,8 @@ void transferItems(Transfer transfer, const BatchWords& words, const QStringList
         applyOwnership(folder, uid, gid);
     }
 
-    // The application holds folders open, and then each call has another path to them.
+    // As above. Each call has another path to a folder that is held open.
+    const HeldFolders held(QStringList { folder + "/." } + sources);
     const auto place = behindLinks(folder);
     const TargetDisk disk(place);
     std::exception_ptr lastError;
@@ -78,10 +85,10 @@ void transferItems(Transfer transfer, const BatchWords& words, const QStringList
             throw FileError::fromSystem(FileError::Access::Reading, ENOENT, folder);
         const auto name = source.section('/', -1, -1, QString::SectionSkipEmpty);
         auto claim = PathClaim::ofFreeName(joinedPath(place, name));
-        const auto original = placeOf(source);
-        const auto target = folder + '/' + QFileInfo(claim->path()).fileName();
+        const auto original = placeOf(held.wayTo(source));
+        const auto target = held.wayTo(folder + '/' + QFileInfo(claim->path()).fileName());
         try {
-            transfer(source, target);
+            held.go([&] { transfer(held.wayTo(source), target); });
             applyOwnership(target, uid, gid);
             Log::info("[RootHelper] ", words.done, ": ", original, " -> ", claim->path());
         } catch (const AppError& error) {
