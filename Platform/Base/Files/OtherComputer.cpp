@@ -26,6 +26,11 @@ QString movedAround(const QString& path, const QString& chosenThere, const QStri
         : QString();
 }
 
+bool isOnStick(const QString& path)
+{
+    return path.startsWith("/media/") || path.startsWith("/run/media/");
+}
+
 /// Some systems mount sticks below "/media", others below "/run/media".
 QString onOtherSystem(const QString& path)
 {
@@ -70,9 +75,9 @@ QString OtherComputer::pathHere(const QString& path)
     auto here = usual.path;
     if (found != candidates.end())
         here = *found;
-    // It may be synced later. But the backup may also have come on a stick, while that folder is
-    // synced here under its old name.
-    else if (isSynced && !isThere(usualPath(m_places.first()).path))
+    // It may be synced later. But the backup may also have come on a stick, or by hand while that
+    // folder is synced here under its old name.
+    else if (isSynced && !isOnStick(m_own.first()) && !isThere(usualPath(m_places.first()).path))
         here = synced;
     if (here == old)
         return path;

@@ -504,6 +504,10 @@ return Tool
             bob + "/下载/Work");
         // What lies in it may come after the backup, unless both computers also share that one.
         QCOMPARE(OtherComputer(places).pathHere(cloud() + "/Own"), otherCloud + "/Own");
+        // It may also be brought on a stick before anything is synced.
+        CloudFolder::shared().pick("/media/bob/Stick");
+        QCOMPARE(OtherComputer(places).pathHere(cloud() + "/Own"), cloud() + "/Own");
+        CloudFolder::shared().pick(otherCloud);
         // There the documents lie in it.
         auto otherPlaces = places;
         otherPlaces[2] = cloud() + "/Projects";
