@@ -231,12 +231,14 @@ void LuaPluginAPI::addReminder(const std::weak_ptr<void>& timer)
     // Others begin themselves again and again.
     if (!PluginWork::exists(*m_dialogs))
         return;
+    std::scoped_lock lock(m_endingsMutex);
     std::erase_if(m_reminders, &std::weak_ptr<void>::expired);
     m_reminders.push_back(timer);
 }
 
-bool LuaPluginAPI::hasReminders()
+bool LuaPluginAPI::hasReminders() const
 {
+    std::scoped_lock lock(m_endingsMutex);
     return !std::ranges::all_of(m_reminders, &std::weak_ptr<void>::expired);
 }
 

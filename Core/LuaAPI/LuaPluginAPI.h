@@ -161,8 +161,7 @@ public:
     /// Does something go on that the last menu action has begun, such as a timer or a window? On
     /// the plugin's queue.
     bool hasRunLeftWork();
-    /// On the plugin's queue.
-    bool hasReminders();
+    bool hasReminders() const;
     /// Ends what the failed run has left open.
     void closeAllProgresses();
     /// The latest for want of which a function has answered nothing.
@@ -230,7 +229,6 @@ private:
     qint64 m_newestFunctionBeforeRun = 0;
 
     std::shared_ptr<ThreadScheduler> m_threadScheduler;
-    std::vector<std::weak_ptr<void>> m_reminders;
 
     mutable std::mutex m_endingsMutex;
     std::vector<std::function<void()>> m_cleanupHandlers;
@@ -238,6 +236,7 @@ private:
     std::optional<std::vector<std::function<void()>>> m_runEndings;
     /// By the last menu action.
     std::vector<std::weak_ptr<void>> m_opened;
+    std::vector<std::weak_ptr<void>> m_reminders;
     /// The latest first.
     QStringList m_refusals;
     /// Those that no menu action asked for.

@@ -338,13 +338,22 @@ void LuaPluginManager::unloadOutdated()
 Answer<bool> LuaPluginManager::restartPluginAsync(const QString& pluginId)
 {
     const Answer<bool> end;
-    m_changes.post(pluginId, [this, pluginId, end] {
+    m_changes.post(pluginId, [this, pluginId, outdated = environment(pluginId), end] {
         const auto answer = qScopeGuard([&] { end.give(true); });
-        unloadPluginEnvironment(pluginId);
-        // A click that was quicker goes on.
-        ensurePluginLoaded(pluginId);
+        restartNow(pluginId, outdated);
     });
     return end;
+}
+
+void LuaPluginManager::restartNow(
+    const QString& pluginId, const std::shared_ptr<PluginEnvironment>& outdated)
+{
+    // Others may have waited for the same.
+    if (outdated && outdated != environment(pluginId))
+        return;
+    unloadPluginEnvironment(pluginId);
+    // A click that was quicker goes on.
+    ensurePluginLoaded(pluginId);
 }
 
 void LuaPluginManager::restartPluginWhenFree(const QString& pluginId)
@@ -361,7 +370,7 @@ void LuaPluginManager::restartPluginWhenFree(const QString& pluginId)
         // The OK of a form may begin one without a progress panel.
         const auto newestTask = running->api().engine().newestCoroutine();
         restartWhenFree(weak, [newestTask](LuaPluginAPI& api) {
-            return api.engine().newestCoroutine() > newestTask || api.hasReminders();
+            return api.engine().newestCoroutine() > newestTask;
         });
     });
 }
@@ -369,24 +378,22 @@ void LuaPluginManager::restartPluginWhenFree(const QString& pluginId)
 void LuaPluginManager::restartWhenFree(const std::weak_ptr<PluginEnvironment>& weak,
     const std::function<bool(LuaPluginAPI& api)>& hasLeftWork, std::chrono::seconds pause)
 {
-    const auto running = weak.lock();
-    // It may have begun anew already.
-    if (!running || running != environment(running->plugin().id))
+    const auto asked = weak.lock();
+    if (!asked)
         return;
-    const auto& id = running->plugin().id;
-    auto& api = running->api();
-    // A task with a progress panel would end halfway, and a page would close in which somebody
-    // writes.
-    const bool isInUse = clickCount(id) > 0 || isAtWork(id) || api.dialogs()->areOpen()
-        || isAnyWindowOpen(id) || hasLeftWork(api);
-    if (!isInUse) {
-        restartPluginAsync(id);
-        return;
-    }
-    // It may take hours, or until the program ends.
-    static constexpr std::chrono::seconds longestPause(10);
-    api.queue()->postAfter(pause, [this, weak, hasLeftWork, pause] {
-        restartWhenFree(weak, hasLeftWork, std::min(2 * pause, longestPause));
+    const bool isDone = !hasLeftWork(asked->api());
+    // The main thread knows the windows, and may just be waiting for this queue.
+    m_changes.post(asked->plugin().id, [=, this] {
+        const auto running = weak.lock();
+        if (!running || running != environment(running->plugin().id))
+            return;
+        if (isDone && !isInUse(*running))
+            return restartNow(running->plugin().id, running);
+        // It may take hours, or until the program ends.
+        constexpr std::chrono::seconds longestPause(10);
+        running->api().queue()->postAfter(pause, [=, this] {
+            restartWhenFree(weak, hasLeftWork, std::min(2 * pause, longestPause));
+        });
     });
 }
 

@@ -56,15 +56,9 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
             load.value();
         }
     };
-    const auto shallBeginAnew = [&](const LuaPluginAPI& api) {
-        // A question that another function asks would end, and so would a page, with all that has
-        // been typed there.
-        return api.lacksWhatIsAllowed() && clickCount(pluginId) == 1 && !api.dialogs()->areOpen()
-            && !isAnyWindowOpen(pluginId);
-    };
     const auto asked = loadedEnvironment();
     const auto refused = preflightConsent(*asked);
-    if (shallBeginAnew(asked->api()))
+    if (asked->api().lacksWhatIsAllowed() && !isInUse(*asked, 1))
         restartPluginAsync(pluginId).wait();
     // The plugin may have been reloaded or removed while the user was thinking.
     const auto loaded = loadedEnvironment();
@@ -98,9 +92,13 @@ qsizetype LuaPluginManager::clickCount(const QString& pluginId) const
     return std::ranges::count(m_clicks, pluginId, &std::pair<QString, QString>::first);
 }
 
-bool LuaPluginManager::isAnyWindowOpen(const QString& pluginId)
+bool LuaPluginManager::isInUse(const PluginEnvironment& environment, qsizetype ownClicks) const
 {
-    return WebPages::shared().isAnyOpen(pluginId) || RemoteForms::shared().isAnyOpen(pluginId);
+    const auto& id = environment.plugin().id;
+    const auto& api = environment.api();
+    return clickCount(id) > ownClicks || isAtWork(id) || api.dialogs()->areOpen()
+        || WebPages::shared().isAnyOpen(id) || RemoteForms::shared().isAnyOpen(id)
+        || api.hasReminders();
 }
 
 QSet<QString> LuaPluginManager::preflightConsent(const PluginEnvironment& environment) const

@@ -141,9 +141,12 @@ private:
     /// The permissions refused just now. Throws when the plugin has gone meanwhile.
     QSet<QString> preflightConsent(const PluginEnvironment& environment) const;
     qsizetype clickCount(const QString& pluginId) const;
-    /// What people enter there goes to the running environment, also when another has followed:
-    /// a reminder that they set would never come.
-    static bool isAnyWindowOpen(const QString& pluginId);
+    /// Would something end with the environment that people have asked for? A task with a progress
+    /// panel would stop halfway, a page would close in which somebody writes, and a reminder would
+    /// never come, nor one that is about to be set in a form.
+    bool isInUse(const PluginEnvironment& environment, qsizetype ownClicks = 0) const;
+    /// Unless the outdated one has gone already; without one in any case.
+    void restartNow(const QString& pluginId, const std::shared_ptr<PluginEnvironment>& outdated);
     /// With other permissions. Waits for what people do with it, and for what that has left. On its
     /// queue.
     void restartWhenFree(const std::weak_ptr<PluginEnvironment>& weak,

@@ -375,7 +375,11 @@ private Q_SLOTS:
                                  << "run refused allowed unload run allowed";
         QTest::newRow("after what it has begun")
             << "app.timer.after(0.5, function() note('later') end)"
-            << "run refused allowed later unload run allowed";
+            << "run refused allowed other later unload run allowed";
+        QTest::newRow("after its task")
+            << "local panel = app.progress.create { title = 'Work' }"
+               " app.thread.create(function() app.thread.sleep(500) note('done') panel:close() end)"
+            << "run refused allowed other done unload run allowed";
     }
 
     void beginsAnewWhenAnActionWasAllowedWhatLoadingWasNot()
@@ -387,7 +391,7 @@ private Q_SLOTS:
             local function try() note(app.shell.execute("true") and "allowed" or "refused") end
             function self:onLoad() try() end
             self:registerHandler("go", function() try() )"
-                + more.toUtf8() + " end)",
+                + more.toUtf8() + " end) self:registerHandler('other', function() note('other') end)",
             R"(, "permissions": ["shell", "timer"])");
         PluginConsentManager::shared().setConsent("test.starter", "shell", false);
         LuaPluginManager host;
@@ -395,6 +399,8 @@ private Q_SLOTS:
         QTRY_VERIFY(plugin.notes().contains("refused"));
         m_alerts.answerNext("允许");
         run(host, "test.starter");
+        if (!more.isEmpty())
+            choose(host, "test.starter", "other");
         QTRY_COMPARE(plugin.notes().join(' '), notes);
     }
 
