@@ -77,7 +77,8 @@ QString OtherComputer::pathHere(const QString& path)
         here = *found;
     // It may be synced later. But the backup may also have come on a stick, or by hand while that
     // folder is synced here under its old name.
-    else if (isSynced && !isOnStick(m_own.first()) && !isThere(usualPath(m_places.first()).path))
+    else if (!synced.isEmpty() && !isOnStick(m_own.first())
+        && !isThere(usualPath(m_places.first()).path))
         here = synced;
     if (here == old)
         return path;

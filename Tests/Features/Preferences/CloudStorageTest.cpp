@@ -514,6 +514,8 @@ return Tool
         Files::makeFolder(otherCloud + "/Projects/Words");
         QCOMPARE(OtherComputer(otherPlaces).pathHere(cloud() + "/Projects/Words"),
             otherCloud + "/Projects/Words");
+        QCOMPARE(OtherComputer(otherPlaces).pathHere(cloud() + "/Projects/Later"),
+            otherCloud + "/Projects/Later");
         // There and here a folder in it was chosen.
         otherPlaces = places;
         otherPlaces[0] = "/home/anna/Dropbox/Chosen";
