@@ -16,14 +16,13 @@ QString moved(const QString& path, const QString& from, const QString& to)
     return (path + '/').startsWith(from + '/') ? to + path.sliced(from.size()) : QString();
 }
 
-/// People often choose a folder of their own in the synced one, and call it the same everywhere.
-/// Where does what lies around it lie here?
-QString movedAround(const QString& path, const QString& chosenThere, const QString& chosenHere)
+/// The folder around the synced one, unless it is another of these places. The home folder stands
+/// for one that wasn't chosen.
+QString folderAround(const QStringList& places)
 {
-    const bool isCalledTheSame = chosenThere.section('/', -1) == chosenHere.section('/', -1);
-    return isCalledTheSame
-        ? moved(path, chosenThere.section('/', 0, -2), chosenHere.section('/', 0, -2))
-        : QString();
+    const auto folder = places.first().section('/', 0, -2);
+    const bool isChosen = places.first() != places.last();
+    return isChosen && !places.contains(folder) ? folder : QString();
 }
 
 bool isOnStick(const QString& path)
@@ -49,6 +48,17 @@ OtherComputer::OtherComputer(QStringList places, bool isThisOne)
     // Earlier versions haven't noted the synced folder.
     if (m_places.size() == m_own.size() - 1)
         m_places.prepend(m_places.last());
+    if (m_places.isEmpty())
+        return;
+    // People often choose a folder of their own in the synced one, and call it the same everywhere.
+    const auto there = folderAround(m_places);
+    const auto here = folderAround(m_own);
+    const bool isCalledTheSame
+        = m_places.first().section('/', -1) == m_own.first().section('/', -1);
+    if (isCalledTheSame && !there.isEmpty() && !here.isEmpty()) {
+        m_places.first() = there;
+        m_own.first() = here;
+    }
 }
 
 QString OtherComputer::pathHere(const QString& path)
@@ -68,7 +78,7 @@ QString OtherComputer::pathHere(const QString& path)
     const bool isSynced = !synced.isEmpty() && m_places.first().size() > usual.length;
     auto candidates = isSynced ? QStringList { same, synced, usual.path }
                                : QStringList { usual.path, same, synced };
-    candidates << movedAround(old, m_places.first(), m_own.first()) << onOtherSystem(usual.path);
+    candidates << onOtherSystem(usual.path);
     const auto found = std::ranges::find_if(candidates,
         [this](const QString& candidate) { return !candidate.isEmpty() && isThere(candidate); });
 

@@ -25,7 +25,7 @@ private:
 
     QStringList m_places;
     const bool m_isThisOne;
-    const QStringList m_own;
+    QStringList m_own;
     /// For shares that have stopped answering. Hundreds of paths may lead there.
     std::chrono::milliseconds m_patience { 2000 };
 };

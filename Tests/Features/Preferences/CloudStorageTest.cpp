@@ -522,7 +522,7 @@ return Tool
         CloudFolder::shared().pick(otherCloud + "/Chosen");
         QCOMPARE(
             OtherComputer(otherPlaces).pathHere("~/Dropbox/Projects"), otherCloud + "/Projects");
-        QCOMPARE(OtherComputer(otherPlaces).pathHere("~/Dropbox/Gone"), "~/Dropbox/Gone");
+        QCOMPARE(OtherComputer(otherPlaces).pathHere("~/Dropbox/Later"), otherCloud + "/Later");
         CloudFolder::shared().pick(otherCloud);
         // Here a copy of it was chosen.
         otherPlaces = placesOfUser();
