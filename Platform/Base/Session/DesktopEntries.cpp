@@ -252,11 +252,10 @@ QString DesktopEntry::shortId() const
 QStringList DesktopEntry::command(const QStringList& files) const
 {
     QStringList command;
+    auto toAdd = files;
     for (const auto& word : words(exec)) {
-        if (word == "%f" || word == "%u")
-            command.append(files.mid(0, 1));
-        else if (word == "%F" || word == "%U")
-            command.append(files);
+        if (QStringList { "%f", "%F", "%u", "%U" }.contains(word))
+            command.append(std::exchange(toAdd, {}));
         else if (word == "%i")
             command.append(icon.isEmpty() ? QStringList() : QStringList { "--icon", icon });
         else if (word == "%c")
@@ -266,7 +265,7 @@ QStringList DesktopEntry::command(const QStringList& files) const
         else if (word == "%%" || !word.startsWith('%'))
             command.append(QString(word).replace("%%", "%"));
     }
-    return command;
+    return command + toAdd;
 }
 
 QList<DesktopEntry> DesktopEntries::all()

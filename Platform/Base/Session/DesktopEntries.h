@@ -32,7 +32,8 @@ struct DesktopEntry {
 
     /// The id without ".desktop".
     QString shortId() const;
-    /// The program and its arguments; the field codes become these files.
+    /// The program and its arguments. These files take the place that the entry has for them, else
+    /// the end.
     QStringList command(const QStringList& files) const;
 };
 

@@ -50,17 +50,27 @@ void requireProgram(const DesktopEntry& entry)
         throw AppError("ApplicationLaunch", 1, localized("未找到应用：%@", program));
 }
 
+/// Flatpak hands its applications only the files that stand where their entry wants them. Options
+/// would be taken for files there.
+QStringList commandOf(const ApplicationLaunch& launch)
+{
+    const auto& arguments = launch.arguments;
+    const bool areFiles = std::ranges::all_of(
+        arguments, [](const QString& argument) { return argument.startsWith('/'); });
+    return areFiles ? launch.application.command(arguments)
+                    : launch.application.command({}) + arguments;
+}
+
 /// The variables tell the process from others of the same program; only itself knows its number.
 void startWithArguments(const ApplicationLaunch& launch)
 {
     const auto script = QStringLiteral("export GIO_LAUNCHED_DESKTOP_FILE=\"$1\""
                                        " DESKTOP_STARTUP_ID=\"$2\""
                                        " GIO_LAUNCHED_DESKTOP_FILE_PID=$$; shift 2; exec \"$@\"");
-    const auto arguments = QStringList { "-c", script, "sh", launch.application.path,
-        QString::fromLatin1(announceLaunch()) }
-        + launch.application.command({}) + launch.arguments;
+    const QStringList start { "-c", script, "sh", launch.application.path,
+        QString::fromLatin1(announceLaunch()) };
     ChildProcess::start({ .program = "/bin/sh",
-                            .arguments = arguments,
+                            .arguments = start + commandOf(launch),
                             .capturesOutput = false,
                             .leads = ChildProcess::Options::Leads::Session },
         {});
