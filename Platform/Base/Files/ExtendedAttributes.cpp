@@ -1,6 +1,7 @@
 #include "Platform/Base/Files/ExtendedAttributes.h"
 
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/SystemError.h"
 
 #include <sys/xattr.h>
@@ -15,7 +16,10 @@ QByteArray systemName(const QString& name) { return prefix + name.toUtf8(); }
 [[noreturn]] void fail(const QByteArray& path)
 {
     const int number = errno;
-    throw SystemError(number, pathText(path));
+    auto place = pathText(path);
+    if (number == EOPNOTSUPP)
+        place += ": " + localized("此磁盘不能保存标签和注释。");
+    throw SystemError(number, place);
 }
 
 /// Asks for the size, then for the bytes; again when they have grown meanwhile.
