@@ -66,11 +66,6 @@ public:
     {
         return m_functions.empty() ? 0 : m_functions.rbegin()->first;
     }
-    /// The same for coroutines.
-    qint64 newestCoroutine() const
-    {
-        return m_coroutines.empty() ? 0 : m_coroutines.rbegin()->first;
-    }
 
     /// The bytes that the Lua state holds.
     quint64 memoryUsage() const { return m_bytesInUse; }

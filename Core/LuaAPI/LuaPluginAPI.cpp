@@ -226,20 +226,9 @@ bool LuaPluginAPI::hasRunLeftWork()
     return !std::ranges::all_of(m_opened, &std::weak_ptr<void>::expired);
 }
 
-void LuaPluginAPI::addReminder(const std::weak_ptr<void>& timer)
+std::shared_ptr<void> LuaPluginAPI::errand() const
 {
-    // Others begin themselves again and again.
-    if (!PluginWork::exists(*m_dialogs))
-        return;
-    std::scoped_lock lock(m_endingsMutex);
-    std::erase_if(m_reminders, &std::weak_ptr<void>::expired);
-    m_reminders.push_back(timer);
-}
-
-bool LuaPluginAPI::hasReminders() const
-{
-    std::scoped_lock lock(m_endingsMutex);
-    return !std::ranges::all_of(m_reminders, &std::weak_ptr<void>::expired);
+    return PluginWork::exists(*m_dialogs) ? m_errands : nullptr;
 }
 
 void LuaPluginAPI::closeAllProgresses()

@@ -114,9 +114,9 @@ public:
     /// `app.thread`. The name stands for what it undoes.
     void addUndo(const QString& name, const std::function<void()>& undo);
 
-    /// For a timer that fires once: its plugin isn't loaded anew before, if the user has just asked
-    /// for it.
-    void addReminder(const std::weak_ptr<void>& timer);
+    /// What ends by itself, such as a task, holds this until then. Nothing unless the user has just
+    /// asked for it: others begin themselves again and again.
+    std::shared_ptr<void> errand() const;
 
     /// May the running function be used? The failure to answer with when not. Asks the user for a
     /// permission that needs it; the queue waits meanwhile.
@@ -161,7 +161,7 @@ public:
     /// Does something go on that the last menu action has begun, such as a timer or a window? On
     /// the plugin's queue.
     bool hasRunLeftWork();
-    bool hasReminders() const;
+    bool hasErrands() const { return m_errands.use_count() > 1; }
     /// Ends what the failed run has left open.
     void closeAllProgresses();
     /// The latest for want of which a function has answered nothing.
@@ -229,6 +229,7 @@ private:
     qint64 m_newestFunctionBeforeRun = 0;
 
     std::shared_ptr<ThreadScheduler> m_threadScheduler;
+    const std::shared_ptr<void> m_errands = std::make_shared<char>();
 
     mutable std::mutex m_endingsMutex;
     std::vector<std::function<void()>> m_cleanupHandlers;
@@ -236,7 +237,6 @@ private:
     std::optional<std::vector<std::function<void()>>> m_runEndings;
     /// By the last menu action.
     std::vector<std::weak_ptr<void>> m_opened;
-    std::vector<std::weak_ptr<void>> m_reminders;
     /// The latest first.
     QStringList m_refusals;
     /// Those that no menu action asked for.

@@ -31,6 +31,8 @@ struct ThreadTask {
     std::map<QString, std::function<void()>> undos = {};
     /// No step will follow.
     bool isFinished = false;
+    /// Until it has ended.
+    std::shared_ptr<void> errand = {};
 };
 
 /// The coroutine tasks of one plugin. It belongs to the plugin's queue, where all steps run too, so

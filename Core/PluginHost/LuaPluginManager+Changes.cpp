@@ -337,8 +337,14 @@ void LuaPluginManager::unloadOutdated()
 
 Answer<bool> LuaPluginManager::restartPluginAsync(const QString& pluginId)
 {
+    return restart(pluginId, environment(pluginId));
+}
+
+Answer<bool> LuaPluginManager::restart(
+    const QString& pluginId, const std::shared_ptr<PluginEnvironment>& outdated)
+{
     const Answer<bool> end;
-    m_changes.post(pluginId, [this, pluginId, outdated = environment(pluginId), end] {
+    m_changes.post(pluginId, [=, this] {
         const auto answer = qScopeGuard([&] { end.give(true); });
         restartNow(pluginId, outdated);
     });
@@ -364,14 +370,7 @@ void LuaPluginManager::restartPluginWhenFree(const QString& pluginId)
         return;
     }
     loaded->api().queue()->post([this, weak = std::weak_ptr(loaded)] {
-        const auto running = weak.lock();
-        if (!running)
-            return;
-        // The OK of a form may begin one without a progress panel.
-        const auto newestTask = running->api().engine().newestCoroutine();
-        restartWhenFree(weak, [newestTask](LuaPluginAPI& api) {
-            return api.engine().newestCoroutine() > newestTask;
-        });
+        restartWhenFree(weak, [](LuaPluginAPI&) { return false; });
     });
 }
 
@@ -391,9 +390,8 @@ void LuaPluginManager::restartWhenFree(const std::weak_ptr<PluginEnvironment>& w
             return restartNow(running->plugin().id, running);
         // It may take hours, or until the program ends.
         constexpr std::chrono::seconds longestPause(10);
-        running->api().queue()->postAfter(pause, [=, this] {
-            restartWhenFree(weak, hasLeftWork, std::min(2 * pause, longestPause));
-        });
+        running->api().queue()->postAfter(pause,
+            [=, this] { restartWhenFree(weak, hasLeftWork, std::min(2 * pause, longestPause)); });
     });
 }
 
@@ -444,7 +442,7 @@ bool LuaPluginManager::hasEnvironment(const QString& pluginId) const
 bool LuaPluginManager::isAtWork(const QString& pluginId) const
 {
     const auto loaded = environment(pluginId);
-    return loaded && PluginWork::exists(*loaded->api().dialogs());
+    return loaded && (loaded->api().hasErrands() || PluginWork::exists(*loaded->api().dialogs()));
 }
 
 QString LuaPluginManager::lossAtEnd(const QString& pluginId, Successor successor) const

@@ -59,7 +59,7 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
     const auto asked = loadedEnvironment();
     const auto refused = preflightConsent(*asked);
     if (asked->api().lacksWhatIsAllowed() && !isInUse(*asked, 1))
-        restartPluginAsync(pluginId).wait();
+        restart(pluginId, asked).wait();
     // The plugin may have been reloaded or removed while the user was thinking.
     const auto loaded = loadedEnvironment();
 
@@ -97,8 +97,7 @@ bool LuaPluginManager::isInUse(const PluginEnvironment& environment, qsizetype o
     const auto& id = environment.plugin().id;
     const auto& api = environment.api();
     return clickCount(id) > ownClicks || isAtWork(id) || api.dialogs()->areOpen()
-        || WebPages::shared().isAnyOpen(id) || RemoteForms::shared().isAnyOpen(id)
-        || api.hasReminders();
+        || WebPages::shared().isAnyOpen(id) || RemoteForms::shared().isAnyOpen(id);
 }
 
 QSet<QString> LuaPluginManager::preflightConsent(const PluginEnvironment& environment) const

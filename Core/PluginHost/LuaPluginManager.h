@@ -146,6 +146,8 @@ private:
     /// never come, nor one that is about to be set in a form.
     bool isInUse(const PluginEnvironment& environment, qsizetype ownClicks = 0) const;
     /// Unless the outdated one has gone already; without one in any case.
+    Answer<bool> restart(
+        const QString& pluginId, const std::shared_ptr<PluginEnvironment>& outdated);
     void restartNow(const QString& pluginId, const std::shared_ptr<PluginEnvironment>& outdated);
     /// With other permissions. Waits for what people do with it, and for what that has left. On its
     /// queue.

@@ -67,6 +67,7 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
         return LuaResult::failure("Too many active coroutines (limit: 16)");
     }
     const auto task = scheduler.createTask(api.engine().createCoroutine(*function));
+    task->errand = api.errand();
     planCoroutineStep(api, task);
     return task->id;
 }

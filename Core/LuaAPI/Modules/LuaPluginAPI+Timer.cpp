@@ -18,6 +18,7 @@ struct PluginTimer {
     bool repeats;
     Clock::time_point start = Clock::now();
     bool hasFailed = false;
+    std::shared_ptr<void> errand {};
     DisposeBag plan {};
 };
 
@@ -102,7 +103,7 @@ LuaHandler create(const Kind& kind)
             = kind.repeats ? api.queue()->repeat(delay, task) : api.queue()->postAfter(delay, task);
         plan.disposedBy(timer->plan);
         if (!kind.repeats)
-            api.addReminder(timer);
+            timer->errand = api.errand();
         Log::debug(logTag, kind.created.arg(address.id).arg(seconds, 0, 'f', 6));
         return timers().add(address, timer);
     };

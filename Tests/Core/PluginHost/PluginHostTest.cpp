@@ -755,6 +755,7 @@ private Q_SLOTS:
         host.restartPluginWhenFree("test.reminder");
         QTest::qWait(500);
         UserActs::openDialog("Reminder")->accept();
+        QTRY_COMPARE(host.lossAtEnd("test.reminder"), "它的工作会停在一半。");
         QTRY_COMPARE(plugin.notes().join(' '), "run load stored reminded unload run load");
     }
 
