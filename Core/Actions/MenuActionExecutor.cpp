@@ -46,6 +46,13 @@ void askPrivilege(
     });
 }
 
+/// Nobody may exchange an item for another one while a question is open: what happens to that can't
+/// be undone, or can't happen without root.
+bool needsChosenItems(const MenuItem& item)
+{
+    return isPermanentDeletion(item) || item.execPrivilege == ExecPrivilege::root;
+}
+
 Outcome<void> cancelled()
 {
     return Outcome<void>::failure(MenuActionError(MenuActionError::Cancelled));
@@ -82,7 +89,7 @@ void MenuActionExecutor::executeMenuItem(
     const auto run = [this, context](const MenuItem& resolved, const ActionCompletion& finish) {
         executeAction(resolved, context.value_or(MenuContext()), finish);
     };
-    if (!context || !isPermanentDeletion(item))
+    if (!context || (!needsChosenItems(item) && item.execPrivilege != ExecPrivilege::ask))
         return askAndRun(item, context, run, completion);
 
     const auto look = [item, context = *context] {
@@ -93,6 +100,8 @@ void MenuActionExecutor::executeMenuItem(
         if (!known)
             return finishExecution(item, known.error(), completion);
         const auto runIfSame = [=](const MenuItem& resolved, const ActionCompletion& finish) {
+            if (!needsChosenItems(resolved))
+                return run(resolved, finish);
             const auto check = [=] {
                 // The question may have been open for long.
                 waitForAnswer(item, [&] {

@@ -122,9 +122,11 @@ private Q_SLOTS:
                     << actionType << privilege;
         }
         QTest::newRow("script as root") << ActionType::script << ExecPrivilege::root;
+        QTest::newRow("move after a question") << ActionType::moveTo << ExecPrivilege::ask;
     }
 
-    /// Somebody else may put another file there while the password is asked for.
+    /// Somebody else may put another file there while a question is open, or the password is asked
+    /// for.
     void rootGetsOnlyWhatWasChosen()
     {
         QFETCH(QString, actionType);
@@ -139,13 +141,15 @@ private Q_SLOTS:
         };
         protect();
         ScriptedHelper helper;
-        helper.whileAsked = [&] {
+        const auto exchange = [&] {
+            if (Files::exists(file + ".old"))
+                return;
             open();
             Files::move(file, file + ".old");
             Files::createFile(file, "other");
             protect();
-            helper.whileAsked = {};
         };
+        helper.whileAsked = exchange;
         MenuItem item("Item", actionType);
         item.actionTarget = BuiltinOperation::deletePermanently;
         item.scriptContent = "true";
@@ -153,6 +157,10 @@ private Q_SLOTS:
         item.execPrivilege = privilege;
         if (privilege == ExecPrivilege::user)
             actions.alerts.answerNext("以管理员身份重试");
+        if (privilege == ExecPrivilege::ask) {
+            actions.alerts.answerNext("管理员");
+            actions.alerts.meanwhile = exchange;
+        }
         actions.alerts.answerNext("好");
         QVERIFY(!actions.run(item, { file }));
         QCOMPARE(helper.operations(), QStringList());
