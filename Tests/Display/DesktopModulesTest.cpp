@@ -178,17 +178,22 @@ private Q_SLOTS:
             QSKIP("This build has no web engine");
         m_sandbox.run(R"lua(
             unused = app.webview.open { title = "Unused", closable = false }
+            app.shell.execute("xdotool search --sync --onlyvisible --name '^Unused$'")
             used = app.webview.open { title = "Used", closable = false,
                 html = "<body onclick='answer = 1'>" .. ("line<br>"):rep(99) }
             local screen = app.screen.mainScreen()
             repeat
+                app.shell.execute("xdotool search --sync --name '^Used$' windowactivate --sync")
                 app.mouse.click(screen.width / 2, screen.height / 2)
                 app.thread.sleep(50)
             until used:eval("window.answer")
             written = app.webview.open { title = "Written", closable = false,
                 html = "<textarea id='text' autofocus>" }
-            app.shell.execute("xdotool search --sync --name Written windowactivate --sync")
-            repeat until written:eval("document.hasFocus() ? 'yes' : 'no'") == "yes"
+            -- The last click may still bring the page before to the front.
+            repeat
+                app.shell.execute("xdotool search --sync --name Written windowactivate")
+                app.thread.sleep(100)
+            until written:eval("document.hasFocus() ? 'yes' : 'no'") == "yes"
             -- Input methods begin a moment later. They keep both keys and write one letter.
             app.thread.sleep(1000)
             repeat
