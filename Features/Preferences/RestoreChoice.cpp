@@ -55,10 +55,17 @@ RestoreChoice RestoreChoice::withCloud()
     const auto describe = [](const CloudBackups::Backup& backup) {
         return LastBackup::describe(backup.maker, backup.date);
     };
-    for (const auto& backup : backups)
-        items.append(itemOf(backup,
-            storage.isPresent(backup.identity) ? localized("%@（现有的配置）", describe(backup))
-                                               : describe(backup)));
+    for (const auto& backup : backups) {
+        // An older one may have been put back, or have stayed in a copy of the folder.
+        const auto latest = std::ranges::find_if(
+            backups, [&](const auto& other) { return other.maker.isSameAs(backup.maker); });
+        auto text = describe(backup);
+        if (storage.isPresent(backup.identity))
+            text = localized("%@（现有的配置）", text);
+        else if (latest->identity != backup.identity)
+            text = localized("较早的备份，%@", text);
+        items.append(itemOf(backup, text));
+    }
     for (const auto& backup : earlier)
         items.append(itemOf(backup, localized("较早的备份，%@", describe(backup))));
     items += itemsOf(replaced);

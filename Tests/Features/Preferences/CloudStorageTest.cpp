@@ -2090,6 +2090,7 @@ return Tool
         }
         QCOMPARE(present().size(), 2);
         QCOMPARE(present().last(), good);
+        QVERIFY(inBackground(RestoreChoice::present).items.first().text.startsWith("较早的备份"));
         QCOMPARE(restore(Missing::Refused, good), "");
         QCOMPARE(marks(), all("good"));
         choose(cloud());
