@@ -20,6 +20,13 @@ QString actionFolder(const MenuContext& context)
     return QFileInfo(context.selectedItems.first()).path();
 }
 
+QStringList chosenItems(const MenuContext& context)
+{
+    if (context.selectedItems.isEmpty() && context.currentDirectory)
+        return { *context.currentDirectory };
+    return context.selectedItems;
+}
+
 void waitForAnswer(const MenuItem& item, const MenuContext& context)
 {
     waitForAnswer(item, [&] {

@@ -12,6 +12,9 @@ class MenuItem;
 /// when there is neither.
 QString actionFolder(const MenuContext& context);
 
+/// What was clicked: the selected items, or the folder shown when there are none.
+QStringList chosenItems(const MenuContext& context);
+
 /// Waits until the disk of this work answers. One on a network may never do so: then the user sees
 /// what is waited for, and can call the action off. Never on the main thread.
 void waitForAnswer(const MenuItem& item, const MenuContext& context);

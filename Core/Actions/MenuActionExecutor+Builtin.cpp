@@ -52,18 +52,17 @@ void requireSelection(const MenuContext& context)
         throw MenuActionError(MenuActionError::MissingParameter, "selected items");
 }
 
-/// The selected items, or the folder shown when there are none.
-QStringList selectedOrCurrent(const MenuContext& context)
+QStringList requiredItems(const MenuContext& context)
 {
-    if (context.selectedItems.isEmpty() && context.currentDirectory)
-        return { *context.currentDirectory };
-    requireSelection(context);
-    return context.selectedItems;
+    const auto items = chosenItems(context);
+    if (items.isEmpty())
+        requireSelection(context);
+    return items;
 }
 
 QString copyPaths(const MenuItem&, const MenuContext& context)
 {
-    auto paths = selectedOrCurrent(context);
+    auto paths = requiredItems(context);
     for (auto& path : paths) {
         // No text can hold such a path, but every one the address that leads there.
         if (!pathBytes(path).isValidUtf8())
@@ -76,7 +75,7 @@ QString copyPaths(const MenuItem&, const MenuContext& context)
 QString copyFileNames(const MenuItem&, const MenuContext& context)
 {
     QStringList names;
-    for (const auto& path : selectedOrCurrent(context))
+    for (const auto& path : requiredItems(context))
         names.append(shownNames(path.section('/', -1, -1, QString::SectionSkipEmpty)));
     Pasteboard::shared().setText(names.join('\n'));
     return {};

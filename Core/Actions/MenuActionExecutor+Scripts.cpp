@@ -1,5 +1,6 @@
 #include "Core/Actions/MenuActionExecutor.h"
 
+#include "Core/Actions/ActionFolder.h"
 #include "Core/Actions/AdministratorRule.h"
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/MenuActionError.h"
@@ -262,7 +263,7 @@ void MenuActionExecutor::executeScriptAction(
         runScriptAction(item, context, std::move(completion));
         return;
     }
-    const auto prepare = [=] { requireHelperFor(item, context.selectedItems); };
+    const auto prepare = [=] { requireHelperFor(item, chosenItems(context)); };
     inBackground(qApp, prepare, [=, this](const Outcome<void>& prepared) {
         prepared ? runScriptAction(item, context, completion) : completion(prepared);
     });

@@ -94,7 +94,7 @@ void MenuActionExecutor::executeMenuItem(
 
     const auto look = [item, context = *context] {
         waitForAnswer(item, context);
-        return KnownItems(context.selectedItems);
+        return KnownItems(chosenItems(context));
     };
     inBackground(qApp, look, [=, this](const Outcome<KnownItems>& known) {
         if (!known)
@@ -105,7 +105,7 @@ void MenuActionExecutor::executeMenuItem(
             const auto check = [=] {
                 // The question may have been open for long.
                 waitForAnswer(item, [&] {
-                    requireOfAll(context->selectedItems, [&] { known.value().requireSame(); });
+                    requireOfAll(chosenItems(*context), [&] { known.value().requireSame(); });
                 });
             };
             inBackground(qApp, check, [=](const Outcome<void>& outcome) {
