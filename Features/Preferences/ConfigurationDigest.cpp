@@ -11,6 +11,7 @@
 
 #include <QDataStream>
 #include <QFileInfo>
+#include <sqlite3.h>
 
 namespace {
 
@@ -30,6 +31,16 @@ QString digestOfFiles(const QString& folder)
     return QString::fromLatin1(Digest::of(contents).toHex());
 }
 
+/// A damaged one may still serve the menus. But nobody could restore a backup of it, and whoever
+/// restores an earlier one needs that, also when all menus are the same.
+QString digestOfSound(SQLite::Database& database)
+{
+    const auto answer = database.execAndGet("PRAGMA quick_check").getString();
+    if (answer != "ok")
+        throw SQLite::Exception(answer, SQLITE_CORRUPT);
+    return databaseDigest(database);
+}
+
 QString digestOfFiles(const QStringList& folders)
 {
     QString digests;
@@ -44,7 +55,7 @@ QString digestOfFiles(const QStringList& folders)
 
 QString configurationDigest(const QStringList& folders)
 {
-    return AppDatabase::shared().read(databaseDigest) + digestOfFiles(folders);
+    return AppDatabase::shared().read(digestOfSound) + digestOfFiles(folders);
 }
 
 QString digestForRestore(const QStringList& folders)

@@ -708,9 +708,16 @@ return Tool
         PluginFolder::discard(container());
     }
 
+    void mendsItsOwnDatabase_data()
+    {
+        QTest::addColumn<QString>("table");
+        QTest::newRow("settings") << "preferences";
+        QTest::newRow("numbers of new items") << "sqlite_sequence";
+    }
     /// The program starts with it as long as it can read the menus.
     void mendsItsOwnDatabase()
     {
+        QFETCH(QString, table);
         startAnew();
         mark("good");
         QCOMPARE(backup(), "");
@@ -720,7 +727,7 @@ return Tool
             SQLite::Database database(
                 AppDatabase::defaultDatabaseURL().toStdString(), SQLite::OPEN_READWRITE);
             const auto page = database.execAndGet(
-                "SELECT rootpage FROM sqlite_master WHERE name = 'preferences'");
+                "SELECT rootpage FROM sqlite_master WHERE name = '" + table.toStdString() + "'");
             const int size = database.execAndGet("PRAGMA page_size").getInt();
             auto contents = Files::contents(AppDatabase::defaultDatabaseURL());
             contents.replace((page.getInt() - 1) * size, size, QByteArray(size, 'x'));
