@@ -39,9 +39,9 @@ std::optional<LuaResult> LuaPluginAPI::checkModuleAccess(
 
 bool LuaPluginAPI::mayTellOf(SystemCapability capability)
 {
-    const bool isFirst = m_toldCapabilities.insert(capability).second;
     std::scoped_lock lock(m_endingsMutex);
-    return isFirst || m_runEndings;
+    const bool isFirst = m_toldCapabilities.insert(capability).second;
+    return m_runEndings ? m_toldInRun.insert(capability).second : isFirst;
 }
 
 std::optional<QString> LuaPluginAPI::checkPluginConsent(const QString& permission)

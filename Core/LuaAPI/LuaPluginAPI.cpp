@@ -207,6 +207,7 @@ void LuaPluginAPI::beginRun()
     m_newestFunctionBeforeRun = m_engine->newestKeptFunction();
     std::scoped_lock lock(m_endingsMutex);
     m_runEndings.emplace();
+    m_toldInRun.clear();
     m_opened.clear();
     m_helperFailure.clear();
 }

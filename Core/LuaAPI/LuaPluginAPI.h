@@ -202,7 +202,7 @@ private:
     void rememberRefusal(const QString& permission);
     bool isAllowed(const QString& permission) const;
     static QString textOfMissing(const QString& permission);
-    /// Each menu action may say what is missing, but a timer would do so again and again.
+    /// Each menu action may say once what is missing, but a timer would do so again and again.
     bool mayTellOf(SystemCapability capability);
 
     const qint64 m_number;
@@ -220,7 +220,6 @@ private:
     QString m_currentPrivilege = QStringLiteral("normal");
     QSet<QString> m_refusedInRun;
     bool m_mayAsk = true;
-    std::set<SystemCapability> m_toldCapabilities;
     QSet<QString> m_notes;
     std::atomic<bool> m_isGoing = false;
     std::atomic<bool> m_isUninstalled = false;
@@ -235,7 +234,9 @@ private:
     std::vector<std::function<void()>> m_cleanupHandlers;
     /// Nothing while no menu action runs.
     std::optional<std::vector<std::function<void()>>> m_runEndings;
+    std::set<SystemCapability> m_toldCapabilities;
     /// By the last menu action.
+    std::set<SystemCapability> m_toldInRun;
     std::vector<std::weak_ptr<void>> m_opened;
     /// The latest first.
     QStringList m_refusals;

@@ -2,7 +2,7 @@
 
 ---Bluetooth devices. Permission: `bluetooth`.
 ---
----Where the machine has no Bluetooth, each function tells the person so, and fails.
+---Where the machine has no Bluetooth, each function fails, and the first one that an entry calls tells the person why.
 ---@class app.bluetooth
 app.bluetooth = {}
 

@@ -2,7 +2,7 @@
 
 ---Where the machine is, and where addresses are. Permission: `location`.
 ---
----Where the desktop has no location service, each function tells the person so, and fails.
+---Where the desktop has no location service, each function fails, and the first one that an entry calls tells the person why.
 ---@class app.location
 app.location = {}
 

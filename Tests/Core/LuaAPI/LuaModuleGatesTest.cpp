@@ -127,11 +127,12 @@ private Q_SLOTS:
         QCOMPARE(alerts.lastMessage(), "「屏幕录制」不可用");
         QVERIFY(alerts.asked().last().detail.startsWith("「Sandbox」想要使用「屏幕录制」。"));
 
-        // A timer doesn't say it again, a click does.
+        // A timer doesn't say it again, a click does, but not for each of its calls.
         QVERIFY(check(SystemCapability::ScreenRecording));
         QCOMPARE(alerts.asked().size(), 1);
         sandbox.api().beginRun();
         alerts.answerNext("确定");
+        QVERIFY(check(SystemCapability::ScreenRecording));
         QVERIFY(check(SystemCapability::ScreenRecording));
         QCOMPARE(alerts.asked().size(), 2);
     }
