@@ -51,11 +51,11 @@ OtherComputer::OtherComputer(QStringList places, bool isThisOne)
     if (m_places.isEmpty())
         return;
     // People often choose a folder of their own in the synced one, and call it the same everywhere.
-    const auto there = folderAround(m_places);
-    const auto here = folderAround(m_own);
-    const bool isCalledTheSame
-        = m_places.first().section('/', -1) == m_own.first().section('/', -1);
-    if (isCalledTheSame && !there.isEmpty() && !here.isEmpty()) {
+    while (m_places.first().section('/', -1) == m_own.first().section('/', -1)) {
+        const auto there = folderAround(m_places);
+        const auto here = folderAround(m_own);
+        if (there.isEmpty() || here.isEmpty())
+            break;
         m_places.first() = there;
         m_own.first() = here;
     }

@@ -518,8 +518,8 @@ return Tool
             otherCloud + "/Projects/Later");
         // There and here a folder in it was chosen.
         otherPlaces = places;
-        otherPlaces[0] = "/home/anna/Dropbox/Chosen";
-        CloudFolder::shared().pick(otherCloud + "/Chosen");
+        otherPlaces[0] = "/home/anna/Dropbox/Apps/Chosen";
+        CloudFolder::shared().pick(otherCloud + "/Apps/Chosen");
         QCOMPARE(
             OtherComputer(otherPlaces).pathHere("~/Dropbox/Projects"), otherCloud + "/Projects");
         QCOMPARE(OtherComputer(otherPlaces).pathHere("~/Dropbox/Later"), otherCloud + "/Later");
