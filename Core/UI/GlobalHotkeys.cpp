@@ -2,6 +2,7 @@
 
 #include "Core/Data/Notifications.h"
 #include "Platform/Base/AppError.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/KeyNames.h"
@@ -43,8 +44,10 @@ QString GlobalHotkeys::add(
     if (!keyCode)
         throw failure("Unknown key: " + key);
     if (!PrivacyState::shared().accessibility().value()) {
-        throw failure("Accessibility permission required. Open System Preferences > Privacy & "
-                      "Security > Accessibility");
+        throw failure("Accessibility permission required. "
+            + localized(
+                "Wayland 会话不允许程序使用其他窗口和屏幕内容。请注销，并在登录界面选择 X11 "
+                "会话。"));
     }
     auto flags = KeyNames::modifiers(modifiers);
     if (impliesFunctionModifier(*keyCode))

@@ -1,6 +1,6 @@
 ---@meta
 
----Shortcuts that work in every program. Not under Wayland, where `bind` fails with "Accessibility permission required". Permission: `hotkey`.
+---Shortcuts that work in every program. Not under Wayland, where `bind` fails. Permission: `hotkey`.
 ---
 ---**The window in use gets the keys, too**, so take some that mean nothing there, such as Ctrl + Alt + K. At Super + V many editors write a `v`, and at Ctrl + Alt + V LibreOffice opens its menu “View”, which then gets what is typed. Nothing fires while Caps Lock is on, and Ctrl + Alt + F1 to F12 belong to the system. A press while a question of the plugin waits for its answer only brings that question to the front.
 ---@class app.hotkey

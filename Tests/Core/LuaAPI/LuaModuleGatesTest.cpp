@@ -137,6 +137,19 @@ private Q_SLOTS:
         QCOMPARE(alerts.asked().size(), 2);
     }
 
+    /// No page in the settings would help.
+    void shortcutsNeedAnotherSession()
+    {
+        ScriptedAlerts alerts;
+        ScriptedPrivacy privacy;
+        privacy.isAccessible.setValue(false);
+        PluginSandbox sandbox;
+        alerts.answerNext("允许");
+        QCOMPARE(sandbox.result("return select(2, app.hotkey.bind({ 'cmd' }, 'k', print))"
+                                ".message:match('X11')"),
+            "\"X11\"");
+    }
+
 private:
     TestContainer m_container;
 };
