@@ -16,6 +16,7 @@ namespace {
 [[noreturn]] void fail(const QString& message) { throw AppError("AppleScript", 1, message); }
 
 QString interpreter() { return QStandardPaths::findExecutable("osascript"); }
+const auto missingInterpreter = QStringLiteral("there is no osascript on this computer");
 
 /// The interpreter writes "FILE:FROM:TO: execution error: MESSAGE (NUMBER)".
 [[noreturn]] void failAs(const QString& errors)
@@ -70,7 +71,7 @@ QString AppleScript::run(const QString& source)
 {
     if (interpreter().isEmpty()) {
         Log::error("[LuaPluginAPI+AppleScript] Failed to create AppleScript object");
-        fail("Failed to create AppleScript object");
+        fail("Failed to create AppleScript object: " + missingInterpreter);
     }
     const auto result = interpretSource(source);
     Log::debug("[LuaPluginAPI+AppleScript] Execution succeeded, result: ", result.left(100));
@@ -87,7 +88,7 @@ QString AppleScript::runFile(const QString& path)
     const auto source = isCompiled ? QString() : readSource(path);
     if (interpreter().isEmpty()) {
         Log::error("[LuaPluginAPI+AppleScript] Failed to load script: Failed to load AppleScript");
-        fail("Failed to load AppleScript");
+        fail("Failed to load AppleScript: " + missingInterpreter);
     }
     // As an absolute path it can't be taken for an option.
     const auto result

@@ -64,8 +64,9 @@ private Q_SLOTS:
     void needsAnInterpreter()
     {
         Files::remove(m_folder.filePath("osascript"));
-        QCOMPARE(result("execute('x')"), "Failed to create AppleScript object");
-        QCOMPARE(result("executeFile(folder .. '/a.scpt')"), "Failed to load AppleScript");
+        const auto reason = QStringLiteral(": there is no osascript on this computer");
+        QCOMPARE(result("execute('x')"), "Failed to create AppleScript object" + reason);
+        QCOMPARE(result("executeFile(folder .. '/a.scpt')"), "Failed to load AppleScript" + reason);
     }
 
 private:
