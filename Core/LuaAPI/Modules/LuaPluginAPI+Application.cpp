@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/ApplicationIdentity.h"
 #include "Core/LuaAPI/EventWatchers.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/SystemPermissionChecker.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Files/UniformType.h"
@@ -207,6 +208,15 @@ LuaResult open(LuaPluginAPI&, const LuaArguments& arguments)
     return true;
 }
 
+/// Under Wayland applications that run can't be found either.
+LuaResult failureToControl(const QString& message)
+{
+    constexpr auto needed = SystemCapability::Accessibility;
+    return LuaResult::failure(SystemPermissionChecker::isAuthorized(needed)
+            ? message
+            : message + ". " + SystemPermissionChecker::obstacle(needed));
+}
+
 /// Something that can be done to a running application, with the words for its log and failure.
 struct Control {
     bool (DesktopApplications::*work)(const DesktopApplication& application);
@@ -220,13 +230,13 @@ struct Control {
         const auto application = runningWith(identifier);
         if (!application) {
             Log::error("[LuaPluginAPI] Application not running: ", identifier);
-            return LuaResult::failure("Application not running: " + identifier);
+            return failureToControl("Application not running: " + identifier);
         }
         if (!(DesktopApplications::shared().*work)(*application)) {
             const auto message = "Failed to " + verb + " application: " + identifier;
             if (logsFailure)
                 Log::error("[LuaPluginAPI] ", message);
-            return LuaResult::failure(message);
+            return failureToControl(message);
         }
         Log::debug("[LuaPluginAPI] ", past, " application: ", identifier);
         return true;

@@ -138,16 +138,18 @@ private Q_SLOTS:
     }
 
     /// No page in the settings would help.
-    void shortcutsNeedAnotherSession()
+    void failuresNameTheSessionThatIsNeeded()
     {
         ScriptedAlerts alerts;
         ScriptedPrivacy privacy;
         privacy.isAccessible.setValue(false);
         PluginSandbox sandbox;
-        alerts.answerNext("允许");
-        QCOMPARE(sandbox.result("return select(2, app.hotkey.bind({ 'cmd' }, 'k', print))"
-                                ".message:match('X11')"),
-            "\"X11\"");
+        for (const QString call :
+            { "hotkey.bind({ 'cmd' }, 'k', print)", "application.quit('x')" }) {
+            alerts.answerNext("允许");
+            QCOMPARE(sandbox.result("return select(2, app." + call + ").message:match('X11')"),
+                "\"X11\"");
+        }
     }
 
 private:
