@@ -1,7 +1,6 @@
 #include "Core/LuaAPI/LuaPluginAPI.h"
 
 #include "Core/Logging/PluginLogger.h"
-#include "Core/LuaAPI/PluginWork.h"
 #include "Core/LuaAPI/ThreadScheduler.h"
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginLocalization.h"
@@ -225,11 +224,6 @@ bool LuaPluginAPI::hasRunLeftWork()
         return true;
     std::scoped_lock lock(m_endingsMutex);
     return !std::ranges::all_of(m_opened, &std::weak_ptr<void>::expired);
-}
-
-std::shared_ptr<void> LuaPluginAPI::errand() const
-{
-    return PluginWork::exists(*m_dialogs) ? m_errands : nullptr;
 }
 
 void LuaPluginAPI::closeAllProgresses()

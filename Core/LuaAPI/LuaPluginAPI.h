@@ -114,10 +114,6 @@ public:
     /// `app.thread`. The name stands for what it undoes.
     void addUndo(const QString& name, const std::function<void()>& undo);
 
-    /// What ends by itself, such as a task, holds this until then. Nothing unless the user has just
-    /// asked for it: others begin themselves again and again.
-    std::shared_ptr<void> errand() const;
-
     /// May the running function be used? The failure to answer with when not. Asks the user for a
     /// permission that needs it; the queue waits meanwhile.
     std::optional<LuaResult> checkModuleAccess(
@@ -161,7 +157,6 @@ public:
     /// Does something go on that the last menu action has begun, such as a timer or a window? On
     /// the plugin's queue.
     bool hasRunLeftWork();
-    bool hasErrands() const { return m_errands.use_count() > 1; }
     /// Ends what the failed run has left open.
     void closeAllProgresses();
     /// The latest for want of which a function has answered nothing.
@@ -228,7 +223,6 @@ private:
     qint64 m_newestFunctionBeforeRun = 0;
 
     std::shared_ptr<ThreadScheduler> m_threadScheduler;
-    const std::shared_ptr<void> m_errands = std::make_shared<char>();
 
     mutable std::mutex m_endingsMutex;
     std::vector<std::function<void()>> m_cleanupHandlers;

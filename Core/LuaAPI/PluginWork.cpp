@@ -28,6 +28,7 @@ Works& works()
 
 PluginWork::PluginWork(std::shared_ptr<const AwaitedDialogs> dialogs, const Plugin* plugin)
     : m_dialogs(std::move(dialogs))
+    , m_isFunction(plugin)
 {
     {
         std::scoped_lock lock(works().mutex);
@@ -55,6 +56,16 @@ PluginWork::~PluginWork()
 {
     std::scoped_lock lock(works().mutex);
     works().all.erase(this);
+}
+
+std::shared_ptr<const PluginWork> PluginWork::leftToLater(
+    const std::shared_ptr<const AwaitedDialogs>& dialogs)
+{
+    std::unique_lock lock(works().mutex);
+    const bool isAskedFor = std::ranges::any_of(works().all,
+        [&](const PluginWork* work) { return work->m_isFunction && work->m_dialogs == dialogs; });
+    lock.unlock();
+    return isAskedFor ? std::make_shared<PluginWork>(dialogs) : nullptr;
 }
 
 bool PluginWork::goesOn() const

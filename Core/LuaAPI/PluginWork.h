@@ -12,11 +12,15 @@ class Plugin;
 /// done with this program. A callback's failure handler can hold it, for that goes with the call.
 class PluginWork {
 public:
-    /// The dialogs are those in which the plugin waits for the user. With a plugin, the desktop
-    /// names it to those who log out meanwhile.
+    /// The dialogs are those in which the plugin waits for the user. A function is given its plugin,
+    /// which the desktop names to those who log out meanwhile.
     explicit PluginWork(
         std::shared_ptr<const AwaitedDialogs> dialogs, const Plugin* plugin = nullptr);
     ~PluginWork();
+    /// For a task, or a timer that fires once, when a function begins it that the user has called.
+    /// Nothing for others: they may begin themselves again and again.
+    static std::shared_ptr<const PluginWork> leftToLater(
+        const std::shared_ptr<const AwaitedDialogs>& dialogs);
     PluginWork(const PluginWork&) = delete;
     PluginWork& operator=(const PluginWork&) = delete;
 
@@ -31,6 +35,7 @@ private:
     void warnBeforeLogouts(const Plugin& plugin);
 
     const std::shared_ptr<const AwaitedDialogs> m_dialogs;
+    const bool m_isFunction;
     const std::chrono::steady_clock::time_point m_start = std::chrono::steady_clock::now();
     DisposeBag m_looks;
 };

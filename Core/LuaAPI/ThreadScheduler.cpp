@@ -23,7 +23,7 @@ void ThreadTask::takeBack()
 
 void ThreadTask::cancel()
 {
-    errand.reset();
+    work.reset();
     // The one that runs goes on until it waits, and may still finish what it has begun.
     if (std::exchange(state, ThreadTaskState::Cancelled) != ThreadTaskState::Running)
         takeBack();
@@ -98,7 +98,7 @@ int ThreadScheduler::activeCount() const
 void ThreadScheduler::finish(const std::shared_ptr<ThreadTask>& task)
 {
     task->isFinished = true;
-    task->errand.reset();
+    task->work.reset();
     callWhenIdle();
 }
 

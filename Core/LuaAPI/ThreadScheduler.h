@@ -7,6 +7,8 @@
 #include <memory>
 #include <vector>
 
+class PluginWork;
+
 enum class ThreadTaskState { Pending, Running, Suspended, Completed, Failed, Cancelled };
 /// "pending" and so on, as plugins read it.
 QString threadTaskStateText(ThreadTaskState state);
@@ -32,7 +34,7 @@ struct ThreadTask {
     /// No step will follow.
     bool isFinished = false;
     /// Until it has ended.
-    std::shared_ptr<void> errand = {};
+    std::shared_ptr<const PluginWork> work = {};
 };
 
 /// The coroutine tasks of one plugin. It belongs to the plugin's queue, where all steps run too, so

@@ -442,7 +442,7 @@ bool LuaPluginManager::hasEnvironment(const QString& pluginId) const
 bool LuaPluginManager::isAtWork(const QString& pluginId) const
 {
     const auto loaded = environment(pluginId);
-    return loaded && (loaded->api().hasErrands() || PluginWork::exists(*loaded->api().dialogs()));
+    return loaded && PluginWork::exists(*loaded->api().dialogs());
 }
 
 QString LuaPluginManager::lossAtEnd(const QString& pluginId, Successor successor) const

@@ -1,6 +1,8 @@
 #include "Core/LuaAPI/CoroutineOperations.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Core/LuaAPI/PluginWork.h"
+#include "Core/LuaAPI/ThreadScheduler.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/WaitUntil.h"
 
@@ -67,7 +69,7 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
         return LuaResult::failure("Too many active coroutines (limit: 16)");
     }
     const auto task = scheduler.createTask(api.engine().createCoroutine(*function));
-    task->errand = api.errand();
+    task->work = PluginWork::leftToLater(api.dialogs());
     planCoroutineStep(api, task);
     return task->id;
 }

@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/PluginWork.h"
 #include "Core/UI/WebPages.h"
 
 #include <cmath>
@@ -18,7 +19,7 @@ struct PluginTimer {
     bool repeats;
     Clock::time_point start = Clock::now();
     bool hasFailed = false;
-    std::shared_ptr<void> errand {};
+    std::shared_ptr<const PluginWork> work {};
     DisposeBag plan {};
 };
 
@@ -103,7 +104,7 @@ LuaHandler create(const Kind& kind)
             = kind.repeats ? api.queue()->repeat(delay, task) : api.queue()->postAfter(delay, task);
         plan.disposedBy(timer->plan);
         if (!kind.repeats)
-            timer->errand = api.errand();
+            timer->work = PluginWork::leftToLater(api.dialogs());
         Log::debug(logTag, kind.created.arg(address.id).arg(seconds, 0, 'f', 6));
         return timers().add(address, timer);
     };
