@@ -14,8 +14,12 @@ constexpr qint64 usualLimit = 100;
 LuaResult get(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [path] = arguments.all<QString>("Missing path argument");
-    if (Files::isMissing(path))
-        return LuaResult::failure("Failed to create MDItem for path: " + path);
+    try {
+        Files::requiredAttributes(path);
+    } catch (const FileError& error) {
+        return LuaResult::failure(
+            "Failed to create MDItem for path: " + path + ": " + error.text());
+    }
     const FileMetadata file(path);
     const auto wanted = arguments.texts(1).value_or(QStringList());
     Value::Dictionary details;

@@ -592,7 +592,7 @@ local all = m.get(path)
 local some = m.get(path, { "kMDItemNumberOfPages", "kMDItemTitle", "kMDItemAuthors", "kMDItemUserTags", "kMDItemPixelWidth", "nothing" })
 return { some, all.kMDItemPath == path, all.kMDItemContentType, math.abs(all.kMDItemFSContentChangeDate - os.time()) < 5,
     all.kMDItemFSInvisible, m.get(folder, { "kMDItemContentType" }), short(select(2, m.get(folder .. "none")).message) }
---> [{"kMDItemAuthors":["Anna"],"kMDItemNumberOfPages":2,"kMDItemTitle":"Titel","kMDItemUserTags":["red"]},true,"com.adobe.pdf",true,false,{"kMDItemContentType":"public.folder"},"Failed to create MDItem for path: none"]
+--> [{"kMDItemAuthors":["Anna"],"kMDItemNumberOfPages":2,"kMDItemTitle":"Titel","kMDItemUserTags":["red"]},true,"com.adobe.pdf",true,false,{"kMDItemContentType":"public.folder"},"Failed to create MDItem for path: none: 「none」不存在。"]
 
 ---- pipes hold no search up
 os.execute("mkfifo '" .. folder .. "a.png' '" .. folder .. "a.pdf'")
