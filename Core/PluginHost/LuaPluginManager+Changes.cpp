@@ -360,6 +360,8 @@ void LuaPluginManager::restartNow(
     unloadPluginEnvironment(pluginId);
     // A click that was quicker goes on.
     ensurePluginLoaded(pluginId);
+    if (const auto loaded = environment(pluginId))
+        loaded->postTellingOfFailure(PluginEnvironment::Occasion::Start);
 }
 
 void LuaPluginManager::restartPluginWhenFree(const QString& pluginId)

@@ -1184,7 +1184,7 @@ private Q_SLOTS:
         QFETCH(QByteArray, script);
         const InstalledPlugin plugin("test.reminders", script);
         const InstalledPlugin refused("test.refused",
-            "function self:onLoad() assert(app.shell.execute('true')) end",
+            "function self:onLoad() assert(app.shell.execute('true')) error('allowed', 0) end",
             R"(, "permissions": ["shell"])");
         PluginConsentManager::shared().setConsent("test.refused", "shell", false);
         LuaPluginManager host;
@@ -1192,8 +1192,12 @@ private Q_SLOTS:
         inBackground([&] { host.reloadAllPlugins(); });
         QTRY_COMPARE(notifications.posted().value(0).body, "它的脚本出错了：no list");
         inBackground([&] { host.reloadAllPlugins(); });
-        inBackground([&] { host.unloadAllPlugins(); });
         QCOMPARE(notifications.posted().size(), 1);
+        PluginConsentManager::shared().setConsent("test.refused", "shell", true);
+        host.restartPluginWhenFree("test.refused");
+        QTRY_COMPARE(notifications.posted().value(1).body, "它的脚本出错了：allowed");
+        inBackground([&] { host.unloadAllPlugins(); });
+        QCOMPARE(notifications.posted().size(), 2);
     }
 
     void authorsFindTheirErrorsInThePluginsLog()
