@@ -62,8 +62,9 @@ void keepKeysInMenu()
             g_object_set(kept->window.get(), "focus-widget", kept->entry.get(), nullptr);
         return G_SOURCE_REMOVE;
     };
-    // Before it draws the window again, and gives the keys to something else.
-    g_timeout_add(0, giveBack, new EntryWithKeys { std::move(window), std::move(entry) });
+    // Before the next key, and before it draws the window and gives the keys to something else.
+    g_idle_add_full(G_PRIORITY_HIGH, giveBack,
+        new EntryWithKeys { std::move(window), std::move(entry) }, nullptr);
 }
 #else
 void keepKeysInMenu() { }
