@@ -90,7 +90,9 @@ std::optional<UrlComponents> UrlComponents::parse(const QString& text)
 std::optional<QString> UrlComponents::text() const
 {
     const bool hasAuthority = user || password || host || port;
-    const bool fits = (!scheme || isScheme(*scheme)) && port.value_or(0) >= 0
+    // Escaped as a part of its name, a port in it would lead nowhere.
+    const bool holdsPort = host.value_or(QString()).count(':') == 1;
+    const bool fits = (!scheme || isScheme(*scheme)) && port.value_or(0) >= 0 && !holdsPort
         && (hasAuthority ? path.isEmpty() || path.startsWith('/') : !path.startsWith("//"));
     if (!fits)
         return std::nullopt;

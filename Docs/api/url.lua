@@ -29,7 +29,7 @@ function app.url.parse(url) end
 ---@field scheme? string without its colon
 ---@field user? string
 ---@field password? string
----@field host? string
+---@field host? string without its port
 ---@field port? integer|string
 ---@field path? string with a host it begins with `/`
 ---@field query? string the whole query; `=` and `&` stay as they are

@@ -60,6 +60,8 @@ QString mistakeIn(const UrlComponents& components)
 {
     if (components.scheme.value_or(QString()).contains(':'))
         return ": The scheme stands without its colon";
+    if (components.host.value_or(QString()).count(':') == 1)
+        return ": The port stands in “port”, not in “host”";
     const auto& path = components.path;
     const bool lacksSlash = components.host && !path.isEmpty() && !path.startsWith('/');
     return lacksSlash ? ": Behind a host the path begins with /" : QString();

@@ -233,8 +233,9 @@ local u = app.url
 return { u.build({ scheme = "https", host = "例子.cn", path = "/a b", queryParams = { z = true, A = "x=&y", m = 1.5 }, query = "no" }),
     u.build({ path = "a:b/c:d" }), u.build({ scheme = "http", host = "::1", port = "80" }),
     (select(2, u.build({ host = "a", path = "b" })).message), (select(2, u.build({ scheme = "https://", host = "a" })).message),
+    (select(2, u.build({ scheme = "http", host = "nas:5000" })).message),
     (u.build({ path = "//a" })), (u.build({ scheme = "1" })) }
---> ["https://%E4%BE%8B%E5%AD%90.cn/a%20b?A=x%3D%26y&m=1.5&z=true","a%3Ab/c:d","http://[::1]:80","Cannot build URL from components: Behind a host the path begins with /","Cannot build URL from components: The scheme stands without its colon"]
+--> ["https://%E4%BE%8B%E5%AD%90.cn/a%20b?A=x%3D%26y&m=1.5&z=true","a%3Ab/c:d","http://[::1]:80","Cannot build URL from components: Behind a host the path begins with /","Cannot build URL from components: The scheme stands without its colon","Cannot build URL from components: The port stands in “port”, not in “host”"]
 
 ---- colours
 local c = app.color
