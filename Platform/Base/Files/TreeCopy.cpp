@@ -457,7 +457,7 @@ CopiedItems TreeCopy::run(const QString& source, const QString& destination, Own
         }
         // The folder may lie in the trash by now, where nobody looks for what was copied or moved.
         if (!Files::isTaken(folderPath) && errno == ENOENT)
-            place.fail(Access::Writing);
+            throw FileError::fromSystem(Access::Writing, ENOENT, folderPath);
         putInPlace(temporary, place, owner);
         return copier.copied();
     } catch (...) {

@@ -673,10 +673,10 @@ private Q_SLOTS:
                 Files::move(otherDisk.filePath("folder"), otherDisk.filePath("trash"));
             return true;
         };
-        constexpr int missing = 4;
         const auto copy = otherDisk.filePath("folder/file");
         const HeldFolders held({ copy });
-        QCOMPARE(codeOf([&] { transfer(source, held.wayTo(copy), step); }), missing);
+        QCOMPARE(failureOf([&] { transfer(source, held.wayTo(copy), step); }),
+            "「folder」不存在。");
         QCOMPARE(Files::contents(source), "text");
         QCOMPARE(Files::list(otherDisk.filePath("trash")), QStringList());
     }
