@@ -85,10 +85,10 @@ QString HeldFolders::pathOf(const QString& way) const
 {
     for (const auto& [path, folder] : m_folders) {
         const auto start = wayInto(folder);
+        if (way + '/' == start || way == start + '.')
+            return path.size() > 1 ? path.chopped(1) : path;
         if (way.startsWith(start))
             return path + way.mid(start.size());
-        if (way + '/' == start)
-            return path.size() > 1 ? path.chopped(1) : path;
     }
     return way;
 }

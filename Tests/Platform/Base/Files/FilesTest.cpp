@@ -681,6 +681,15 @@ private Q_SLOTS:
         QCOMPARE(Files::list(otherDisk.filePath("trash")), QStringList());
     }
 
+    void peopleReadTheNameOfAHeldFolder()
+    {
+        const QTemporaryDir folder;
+        const auto itself = folder.path() + "/.";
+        const HeldFolders held({ itself });
+        QCOMPARE(held.pathOf(held.wayTo(itself)), folder.path());
+        QCOMPARE(held.pathOf(held.wayTo(folder.filePath("a"))), folder.filePath("a"));
+    }
+
     void whatIsIncompleteIsNotCopied()
     {
         const QTemporaryDir disk, notes;
