@@ -530,6 +530,10 @@ private Q_SLOTS:
             QVERIFY_THROWS_EXCEPTION(
                 FileError, transfer(device, disk.filePath("device"), CopyStep()));
         QVERIFY(!Files::exists(disk.filePath("device")));
+        const auto deleted = stick.filePath("deleted in a container");
+        QCOMPARE(mknod(pathBytes(deleted).constData(), S_IFCHR, 0), 0);
+        Files::move(deleted, disk.filePath("deleted"));
+        QVERIFY(Files::exists(disk.filePath("deleted")));
     }
 
     void aKilledMoveLosesNoChange_data()
