@@ -160,8 +160,8 @@ private:
     void copyNode(const Place& source, const Place& destination, const struct stat& info) const
     {
         const bool isDevice = S_ISCHR(info.st_mode) || S_ISBLK(info.st_mode);
-        // On a stick from elsewhere it leads nowhere, but its copy could open a disk to everybody. The
-        // number 0 stands for none: containers mark with it what they have deleted.
+        // On a stick from elsewhere it leads nowhere, but its copy could open a disk to everybody.
+        // The number 0 stands for none: containers mark with it what they have deleted.
         if (isDevice && info.st_rdev != 0 && isOnDiskWith(source.folder, ST_NODEV))
             source.fail(Access::Reading, EPERM);
         const int result = mknodat(destination.folder, destination.name.constData(),
