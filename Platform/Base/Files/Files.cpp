@@ -1,5 +1,6 @@
 #include "Platform/Base/Files/Files.h"
 
+#include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/ExclusiveRename.h"
 #include "Platform/Base/Files/FileDescriptor.h"
@@ -92,7 +93,7 @@ void removeCopy(const QString& copy)
     const auto parent = openParent(copy);
     HiddenItem unwanted(parent.number(), nameOf(copy));
     if (!unwanted.take(nameOf(copy)) || !unwanted.remove())
-        Log::warning("[Files] An unfinished move has left its copy: ", copy);
+        Log::warning("[Files] An unfinished move has left its copy: ", placeOf(copy));
 }
 
 /// The original gets hidden before anything of it goes: should this process be killed, no

@@ -480,7 +480,7 @@ CopiedItems TreeCopy::run(const QString& source, const QString& destination, Own
             && (error->systemError == EINPROGRESS
                 || error->code() == FileError::NoSuchFileForReading);
         if (owner == Owner::Kept && isChanged && error->path != source) {
-            Log::warning("[Files] Changed on its way: ", error->path);
+            Log::warning("[Files] Changed on its way: ", placeOf(error->path));
             throw FileError::fromSystem(Access::Writing, EINPROGRESS, source);
         }
         throw;
