@@ -417,18 +417,21 @@ private Q_SLOTS:
         int loads = 0;
         int writings = 0;
         const auto page = WebPanels::real().open(
-            { .title = "Notes", .html = "<button autofocus>Play</button><input id=note>" },
+            { .title = "Notes",
+                .html = "<button autofocus onclick='id = `hit`'>Play</button><input id=note>" },
             { [] {}, [&] { ++loads; }, [] {}, [&] { ++writings; } });
         const auto focus = [&](const QString& element) {
-            bool isDone = false;
+            std::optional<bool> isThere;
             page->evaluate("document.querySelector('" + element + "').focus()",
-                [&](const auto&) { isDone = true; });
-            return QTest::qWaitFor([&] { return isDone; });
+                [&](const auto& outcome) { isThere = bool(outcome); });
+            return QTest::qWaitFor([&] { return isThere.has_value(); }) && *isThere;
         };
         QTRY_COMPARE(loads, 1);
         QVERIFY(DesktopUser::activateWindow("Notes"));
         QVERIFY(focus("button"));
         DesktopUser::xdotool({ "key", "x", "space" });
+        // Else they may come to the field.
+        QTRY_VERIFY(focus("#hit"));
         QVERIFY(focus("input"));
         QCOMPARE(writings, 0);
         // The field gets the keys a moment later.
