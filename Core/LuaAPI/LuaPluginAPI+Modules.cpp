@@ -133,9 +133,11 @@ void LuaPluginAPI::registerModules()
         for (const auto& function : module.functions)
             functions[function.name] = hostFunction(function, &module);
         m_engine->registerTable(module.path, functions);
+        m_modulePermission = module.permission;
         if (module.setup)
             module.setup(*this);
     }
+    m_modulePermission.reset();
     registerErrorsTable();
 }
 

@@ -3,6 +3,7 @@
 #include "Core/Logging/PluginLogger.h"
 #include "Core/LuaAPI/ThreadScheduler.h"
 #include "Core/Plugins/Plugin.h"
+#include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginMetadata.h"
 #include "Platform/Base/Localized.h"
@@ -162,7 +163,7 @@ void LuaPluginAPI::setRefusedPermissions(QSet<QString> permissions)
 void LuaPluginAPI::addCleanupHandler(std::function<void()> handler)
 {
     std::scoped_lock lock(m_endingsMutex);
-    m_cleanupHandlers.push_back(std::move(handler));
+    m_cleanupHandlers.push_back({ std::move(handler), m_modulePermission });
 }
 
 void LuaPluginAPI::addRunEnding(std::function<void()> ending, const std::weak_ptr<void>& opened)
@@ -195,7 +196,21 @@ void LuaPluginAPI::runCleanupHandlers()
     const auto handlers = m_cleanupHandlers;
     lock.unlock();
     for (const auto& handler : handlers)
-        runTask(handler);
+        runTask(handler.run);
+}
+
+void LuaPluginAPI::endWithdrawn()
+{
+    std::unique_lock lock(m_endingsMutex);
+    const auto handlers = m_cleanupHandlers;
+    lock.unlock();
+    for (const auto& [run, permission] : handlers) {
+        // These hold what people have entered, and go with the plugin.
+        const bool isKept = permission == "webview" || permission == "database";
+        if (permission && !isKept
+            && PluginConsentManager::shared().isWithdrawn(pluginId(), *permission))
+            runTask(run);
+    }
 }
 
 void LuaPluginAPI::beginRun()

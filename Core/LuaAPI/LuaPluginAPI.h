@@ -151,6 +151,9 @@ public:
 
     /// On the plugin's queue: at once when called there, else as soon as it is free.
     void runCleanupHandlers();
+    /// Ends what the plugin hears and shows by permissions that the user has taken back, such as
+    /// shortcuts. On the plugin's queue.
+    void endWithdrawn();
     /// Between these two a menu action runs; on the plugin's queue.
     void beginRun();
     void endRun();
@@ -225,7 +228,13 @@ private:
     std::shared_ptr<ThreadScheduler> m_threadScheduler;
 
     mutable std::mutex m_endingsMutex;
-    std::vector<std::function<void()>> m_cleanupHandlers;
+    struct CleanupHandler {
+        std::function<void()> run;
+        std::optional<QString> permission;
+    };
+    std::vector<CleanupHandler> m_cleanupHandlers;
+    /// Of the module that is being set up.
+    std::optional<QString> m_modulePermission;
     /// Nothing while no menu action runs.
     std::optional<std::vector<std::function<void()>>> m_runEndings;
     std::set<SystemCapability> m_toldCapabilities;

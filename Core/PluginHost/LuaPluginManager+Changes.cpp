@@ -372,6 +372,8 @@ void LuaPluginManager::restartPluginWhenFree(const QString& pluginId)
         return;
     }
     loaded->api().queue()->post([this, weak = std::weak_ptr(loaded)] {
+        if (const auto running = weak.lock())
+            running->api().endWithdrawn();
         restartWhenFree(weak, [](LuaPluginAPI&) { return false; });
     });
 }

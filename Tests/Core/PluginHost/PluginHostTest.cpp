@@ -759,6 +759,35 @@ private Q_SLOTS:
         QTRY_COMPARE(plugin.notes().join(' '), "run load stored reminded unload run load");
     }
 
+    void whatWasTakenBackEndsAtOnce()
+    {
+        const GrantedPrivacy privacy;
+        const QString id = "test.listener";
+        PluginConsentManager::shared().setConsent(id, "hotkey", true);
+        const InstalledPlugin plugin(id, R"(
+            self:registerHandler("go", function()
+                note(app.hotkey.bind({ "cmd" }, "F9", function() end) and "bound" or "lost")
+                app.dialog.form { title = "Form", fields = { { type = "separator" } },
+                    onSubmit = function() end }
+            end))",
+            R"(, "permissions": ["hotkey"])");
+        LuaPluginManager host;
+        run(host, id);
+        QTRY_VERIFY(UserActs::openDialog("Form"));
+        QCOMPARE(plugin.notes().last(), "bound");
+        PluginConsentManager::shared().revoke(id, "hotkey");
+        host.restartPluginWhenFree(id);
+        const auto isFree = [] {
+            auto& hotkeys = GlobalHotkeys::shared();
+            const auto added
+                = Outcome<QString>::of([&] { return hotkeys.add("F9", { "cmd" }, "test.other"); });
+            return added && hotkeys.remove(added.value());
+        };
+        QTRY_VERIFY(isFree());
+        UserActs::openDialog("Form")->reject();
+        QTRY_COMPARE(plugin.notes().join(' '), "run load bound unload run load");
+    }
+
     /// What somebody has written there would be lost.
     void pagesOutlastNewPermissionsAndTheTimeLimit()
     {
