@@ -1,46 +1,20 @@
 #include "Core/Data/IconImage.h"
 
+#include "Platform/Images/LinkedPictures.h"
 #include "Platform/Images/PictureFile.h"
 
-#include <QBuffer>
 #include <QFile>
 #include <QImageReader>
-#include <QXmlStreamReader>
 
 namespace {
 
-/// Does the address hold the picture itself? One that is a drawing, too, could name files again.
-bool isEmbeddedPhoto(QStringView address)
-{
-    const auto start = QStringLiteral("base64,");
-    if (!address.startsWith(u"data:") || !address.contains(start))
-        return false;
-    auto bytes = QByteArray::fromBase64(
-        address.sliced(address.lastIndexOf(start) + start.size()).toLatin1());
-    QBuffer buffer(&bytes);
-    buffer.open(QIODevice::ReadOnly);
-    const auto format = QImageReader::imageFormat(&buffer);
-    return !format.isEmpty() && !format.startsWith("svg");
-}
-
-/// Qt opens whatever a drawing names as a picture: a pipe, whose end never comes, or the drawing
-/// itself, until the program crashes.
+/// It could be anything, and an icon needs none.
 bool namesFiles(QIODevice& drawing)
 {
     const auto start = drawing.pos();
-    QXmlStreamReader reader(drawing.readAll());
+    const auto text = drawing.readAll();
     drawing.seek(start);
-    // Else it would stop at prefixes that Qt passes over.
-    reader.setNamespaceProcessing(false);
-    while (!reader.atEnd()) {
-        if (reader.readNext() != QXmlStreamReader::StartElement
-            || !reader.name().endsWith(u"image"))
-            continue;
-        const auto address = reader.attributes().value("xlink:href").trimmed();
-        if (!address.isEmpty() && !isEmbeddedPhoto(address))
-            return true;
-    }
-    return false;
+    return !LinkedPictures::in(text).isEmpty();
 }
 
 }

@@ -7,6 +7,7 @@
 #include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Images/CutOffPictures.h"
 #include "Platform/Images/JpegFile.h"
+#include "Platform/Images/LinkedPictures.h"
 
 #include <fcntl.h>
 #include <QColorSpace>
@@ -135,8 +136,11 @@ void PictureFile::chooseLargestIcon(QImageReader& reader)
 bool PictureFile::open(const QString& path, QFile& file)
 {
     try {
-        return file.open(
+        const bool isOpen = file.open(
             openRegularFile(path).release(), QIODevice::ReadOnly, QFile::AutoCloseHandle);
+        return isOpen
+            && (!QImageReader::imageFormat(&file).startsWith("svg")
+                || !LinkedPictures::areTraps(file));
     } catch (const FileError&) {
         return false;
     }

@@ -19,7 +19,8 @@ public:
     static void chooseLargestIcon(QImageReader& reader);
 
     /// Opens it by the name that the system knows, which needn't be UTF-8 as Qt takes for granted.
-    /// False for what is no file: a pipe would make its reader wait for ever.
+    /// False for what is no file: a pipe would make its reader wait for ever. So would some
+    /// drawings.
     static bool open(const QString& path, QFile& file);
 
     /// In the usual colours with 32 bits a pixel. A null picture when it can't be read.

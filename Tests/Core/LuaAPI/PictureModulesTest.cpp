@@ -288,6 +288,19 @@ private Q_SLOTS:
         }
     }
 
+    /// Qt would read the pipe for ever, and the drawing in the drawing until it crashes.
+    void drawingsLeadIntoNoTrap()
+    {
+        const auto call = "return (i.convert(folder .. 'links.svg', folder .. 'links.png'))";
+        for (const QString name : { "a.png", "pipe", "links.svg", "missing.png" }) {
+            Files::replaceContents(m_folder + "links.svg",
+                "<svg xmlns='http://www.w3.org/2000/svg' xmlns:xlink='http://www.w3.org/1999/xlink'"
+                " width='8' height='8'><image width='8' height='8' xlink:href='"
+                    + (m_folder + name).toUtf8() + "'/></svg>");
+            QCOMPARE(m_sandbox->result(call), name.endsWith("png") ? "true" : "false");
+        }
+    }
+
     void ofIconsTheLargestSizeWithMostColours()
     {
         // Each picture's entry tells where it begins.
