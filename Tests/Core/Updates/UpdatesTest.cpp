@@ -146,12 +146,11 @@ private Q_SLOTS:
         const HttpServer server([](const HttpServer::Request&) { return HttpServer::Answer(); });
         AppcastItem item;
         item.url = server.url("/update");
-        std::optional<QString> answer;
+        const Answer<QString> answer;
         const auto download = UpdateArchive::download(
-            item, [](double) {}, [&](const auto& archive) { answer = archive.errorText(); });
-        QTRY_VERIFY(answer);
-        QCOMPARE(
-            *answer, "磁盘空间不足，无法写入「" + QFileInfo(container.path()).fileName() + "」。");
+            item, [](double) {}, [&](const auto& archive) { answer.give(archive.errorText()); });
+        QCOMPARE(answer.wait(),
+            "磁盘空间不足，无法写入「" + QFileInfo(container.path()).fileName() + "」。");
     }
 
     void theNewestSignedVersionIsOffered()
