@@ -623,6 +623,7 @@ private Q_SLOTS:
     void aShareThatGoesDuringTheQuestionIsWaitedForInSight()
     {
         ActionRunner actions;
+        const ScriptedHelper helper;
         isServerGone = false;
         actions.alerts.meanwhile = [] { isServerGone = true; };
         actions.alerts.answerNext("以管理员身份重试");
@@ -639,7 +640,6 @@ private Q_SLOTS:
         QTRY_COMPARE(actions.panels.openPanels(), 1);
 
         // The share that the files go to is another one.
-        const ScriptedHelper helper;
         const auto target = actions.folder("closed");
         QFile(target).setPermissions(QFile::ReadOwner | QFile::ExeOwner);
         // Whoever has waited may still read it at the end.
