@@ -372,6 +372,11 @@ private Q_SLOTS:
             QSKIP("This build has no web engine");
         QVERIFY(DesktopUser::activateWindow("letter.txt"));
         QTRY_VERIFY(!QGuiApplication::focusWindow());
+        const auto inUse = [] {
+            return DesktopUser::xdotool({ "getactivewindow", "getwindowname" });
+        };
+        // A page of before may still be closing.
+        QTRY_VERIFY(inUse().contains("letter.txt"));
         const auto display = XDisplay::open();
         tellInput(*display, 1min);
         if (isLongWork)
@@ -379,11 +384,10 @@ private Q_SLOTS:
         else
             UserRequest::note(UserRequest::Clock::now() - 2 * UserRequest::usualWait);
         const auto page = WebPanels::real().open(
-            { .title = "Page", .html = "<script>setTimeout(() => alert('Hello'), 0)</script>" },
+            { .title = "Page",
+                .html = "<script>const greet = () => document.hasFocus() ? alert('Hello')"
+                        " : setTimeout(greet, 50); setTimeout(greet, 0)</script>" },
             { [] {}, [] {}, [] {} });
-        const auto inUse = [] {
-            return DesktopUser::xdotool({ "getactivewindow", "getwindowname" });
-        };
         QTRY_COMPARE(inUse(), "Tevolta Pro");
     }
 
