@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <optional>
 #include <QStringList>
 
 /// Knows where things lie here whose paths come from another computer: what was in its "Downloads"
@@ -14,18 +15,22 @@ public:
     QString pathHere(const QString& path);
 
 private:
-    struct Usual {
-        QString path;
-        /// Of the place there that holds it.
-        qsizetype length = 0;
+    struct Place {
+        QString there;
+        QString here;
+
+        bool holds(const QString& path) const { return (path + '/').startsWith(there + '/'); }
+        QString pathHere(const QString& path) const { return here + path.sliced(there.size()); }
     };
-    Usual usualPath(const QString& path) const;
-    QString syncedPath(const QString& path) const;
+    /// By the places that hold it, without the synced folder.
+    QStringList usualPaths(const QString& path) const;
     bool isThere(const QString& path);
 
-    QStringList m_places;
     const bool m_isThisOne;
-    QStringList m_own;
+    QString m_home;
+    /// The innermost first.
+    QList<Place> m_places;
+    std::optional<Place> m_synced;
     /// For shares that have stopped answering. Hundreds of paths may lead there.
     std::chrono::milliseconds m_patience { 2000 };
 };

@@ -485,7 +485,8 @@ return Tool
         disk.knowsPermissions = true;
         const auto bob = m_container.path("bob");
         // Some programs make it whatever the standard folder is called.
-        Files::makeFolder(bob + "/Downloads");
+        for (const auto* folder : { "/Downloads", "/下载" })
+            Files::makeFolder(bob + folder);
         ProcessEnvironment::setValue("HOME", bob);
         // What a sync program brings that knows nothing of permissions.
         Files::setPermissions(
