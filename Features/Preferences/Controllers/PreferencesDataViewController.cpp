@@ -230,6 +230,9 @@ void PreferencesDataViewController::updateStatus()
 
 void PreferencesDataViewController::updateLastBackup()
 {
+    // What this computer remembers is being exchanged.
+    if (m_isTransferring)
+        return;
     const auto last = CloudStorage::shared().lastBackupAt();
     const bool isAutomatic = CloudStorage::shared().autoBackupEnabled();
     if (const auto obstacle = CloudStorage::shared().autoBackupObstacle();
@@ -248,7 +251,7 @@ void PreferencesDataViewController::updateLastBackup()
                       : localized("还没有备份过"));
     else if (isFailing)
         show(*m_lastBackup, localized("自动备份似乎没有成功，上次备份：%@", dateText(*last)));
-    else if (!m_isTransferring && CloudStorage::shared().isLastBackupRestored())
+    else if (CloudStorage::shared().isLastBackupRestored())
         show(*m_lastBackup, localized("恢复自备份：%@", dateText(*last)));
     else if (m_isLastBackupGone)
         show(*m_lastBackup, localized("上次备份：%@，它已经不在云端文件夹里", dateText(*last)));
