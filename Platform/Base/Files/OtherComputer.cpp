@@ -79,13 +79,15 @@ QString OtherComputer::pathHere(const QString& path)
     candidates.append(onOtherSystem(here));
     const auto found = std::ranges::find_if(candidates,
         [this](const QString& candidate) { return !candidate.isEmpty() && isThere(candidate); });
-    if (found != candidates.end())
+    if (found != candidates.end()) {
         here = *found;
-    // It may be synced later. But the backup may also have come on a stick, or by hand while that
-    // folder is synced here under its old name.
-    else if (isSynced && !isOnStick(m_synced->here)
-        && !isThere(usualPaths(m_synced->there).first()))
-        here = m_synced->pathHere(old);
+    } else if (isSynced && !isOnStick(m_synced->here)) {
+        // It may be synced later. But the backup may also have come by hand, while that folder is
+        // synced here under its old name.
+        const auto usual = usualPaths(m_synced->there).first();
+        if (usual == m_synced->here || !isThere(usual))
+            here = m_synced->pathHere(old);
+    }
     if (here == old)
         return path;
     return isAbbreviated ? abbreviatingWithTilde(here) : here;

@@ -517,6 +517,11 @@ return Tool
             otherCloud + "/Projects/Words");
         QCOMPARE(OtherComputer(otherPlaces).pathHere(cloud() + "/Projects/Later"),
             otherCloud + "/Projects/Later");
+        // The same when it has one place on both computers.
+        otherPlaces = placesOfUser();
+        otherPlaces[2] = otherCloud + "/Documents";
+        QCOMPARE(OtherComputer(otherPlaces).pathHere(otherCloud + "/Documents/Later"),
+            otherCloud + "/Documents/Later");
         // There and here a folder in it was chosen.
         otherPlaces = places;
         otherPlaces[0] = "/home/anna/Dropbox/Apps/Chosen";
