@@ -35,10 +35,11 @@ void HelperInstaller::ensureInstalled()
             Log::info("[HelperInstaller] Helper missing or outdated (installed build ",
                 HelperVersion::installedBuild().value_or("none"), ", bundled ",
                 HelperVersion::bundledBuild().value_or("?"), "), installing");
-        } else if (HelperVersion::refusesThisProgram()) {
-            Log::info("[HelperInstaller] Helper serves others, installing it for this account");
-        } else {
+        } else if (HelperVersion::servesThisProgram()) {
             return;
+        } else {
+            // Without systemd nobody starts it again with the computer.
+            Log::info("[HelperInstaller] Helper serves only others or doesn't run, installing it");
         }
     }
     try {

@@ -72,11 +72,10 @@ bool HelperVersion::needsUpdate()
 
 bool HelperVersion::servesThisProgram()
 {
-    const auto isGreeted = [] { return answer() == Answer::Greeting; };
-    // One that was just installed needs a moment.
-    constexpr auto longestStart = std::chrono::seconds(2);
-    constexpr auto pause = std::chrono::milliseconds(200);
-    return waitUntil(longestStart, isGreeted, pause);
+    auto given = Answer::None;
+    const auto hasAnswered = [&] { return (given = answer()) != Answer::None; };
+    // One that was just installed, or comes back after a crash, needs a moment.
+    constexpr auto longestStart = std::chrono::seconds(5);
+    constexpr auto pause = std::chrono::milliseconds(100);
+    return waitUntil(longestStart, hasAnswered, pause) && given == Answer::Greeting;
 }
-
-bool HelperVersion::refusesThisProgram() { return answer() == Answer::Refusal; }

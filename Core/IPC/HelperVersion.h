@@ -17,6 +17,4 @@ public:
     /// It runs, and takes calls from this account and this copy of the program. Waits for it, so
     /// never on the main thread.
     static bool servesThisProgram();
-    /// It runs for other accounts or another copy of the program.
-    static bool refusesThisProgram();
 };

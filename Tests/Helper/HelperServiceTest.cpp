@@ -101,6 +101,16 @@ private Q_SLOTS:
         QCOMPARE(machine.helperProcesses(), helper);
     }
 
+    void isInstalledAgainWhenNothingHasStartedIt()
+    {
+        HelperFixture machine;
+        QCOMPARE(machine.install(user).exitCode, 0);
+        HelperKeeper::endRunning();
+        const auto client = machine.start(user, { existenceCall("/") });
+        QVERIFY(isReply(HelperFixture::answers(*client).value(0), { true }));
+        QCOMPARE(machine.questions(), 1);
+    }
+
     void copiesForTheUserWhereOnlyRootMayWrite()
     {
         HelperFixture machine;
@@ -339,6 +349,7 @@ private Q_SLOTS:
         QVERIFY(impostor->waitForReadyRead(patience));
         QCOMPARE(impostor->readAllStandardOutput(), "\"listening\"\n");
 
+        machine.setAdministratorAnswer(Administrator::Answer::Dismissed);
         const auto answers = HelperFixture::answers(*machine.start(user, { existenceCall("/") }));
         QVERIFY(answers.value(0)["error"].text());
         QVERIFY(impostor->waitForFinished(patience));
