@@ -69,6 +69,8 @@ private Q_SLOTS:
         QVERIFY(isReply(answers[1], { false }));
         QVERIFY(isReply(answers[2], { true }));
         QCOMPARE(machine.questions(), 1);
+        // It names files of all users.
+        QCOMPARE(Files::attributes(HelperService::logPath())->permissions, 0600);
         // Nothing is asked again while the helper is there.
         QCOMPARE(HelperFixture::answers(*machine.start(user, { existenceCall("/") })).size(), 1);
         QCOMPARE(machine.questions(), 1);

@@ -135,6 +135,11 @@ void HelperInstallation::permitClient() const
 
 void HelperInstallation::startJob() const
 {
+    // It names files in folders that only their owners may open, and systemd would let everybody
+    // read it.
+    Files::makeFolder(SystemFolders::logs());
+    Files::appendContents(HelperService::logPath(), {});
+    Files::setPermissions(HelperService::logPath(), 0600);
     installFile(SystemFolders::systemdUnits() + '/' + HelperService::name + ".service",
         systemdUnit(), 0644);
     HelperKeeper::endRunning();

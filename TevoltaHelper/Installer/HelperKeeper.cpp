@@ -10,7 +10,6 @@
 #include <csignal>
 #include <ctime>
 #include <fcntl.h>
-#include <QFileInfo>
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <vector>
@@ -44,7 +43,7 @@ void moveOutputToLog()
 {
     const auto path = pathBytes(HelperService::logPath());
     const FileDescriptor log(
-        ::open(path.constData(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0644));
+        ::open(path.constData(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
     const FileDescriptor nothing(::open("/dev/null", O_RDWR | O_CLOEXEC));
     ::dup2(nothing.number(), STDIN_FILENO);
     ::dup2(log ? log.number() : nothing.number(), STDOUT_FILENO);
@@ -133,7 +132,6 @@ void HelperKeeper::endRunning()
 
 void HelperKeeper::leaveBehind()
 {
-    Files::makeFolder(QFileInfo(HelperService::logPath()).path());
     int ends[2];
     if (::pipe2(ends, O_CLOEXEC) != 0)
         throw SystemError();
