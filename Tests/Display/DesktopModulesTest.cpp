@@ -481,6 +481,13 @@ private Q_SLOTS:
         QTRY_COMPARE(m_sandbox.result("return { app.application.info(editor).isHidden,"
                                       " (app.window.focused() or {}).title }"),
             "[true,\"In use\"]");
+        // What is typed next is meant for the file.
+        const auto file = m_container.path("a.txt");
+        Files::writeContents(file, "");
+        QCOMPARE(m_sandbox.result("local isRunning = app.application.launch(editor, { arguments = {"
+                                  " [["
+                     + file + "]] } }) return { isRunning, app.window.focused().bundleId }"),
+            "[true,\"org.xfce.mousepad\"]");
         QCOMPARE(m_sandbox.result("return app.application.quit(editor)"), "true");
         QTRY_COMPARE(m_sandbox.result("return app.application.isRunning(editor)"), "false");
     }

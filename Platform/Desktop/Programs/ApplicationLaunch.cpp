@@ -124,11 +124,11 @@ void keepBehind(const ApplicationLaunch& launch, const QSet<quint32>& known,
     }
 }
 
-/// What is typed next is meant for the new window.
-void waitForKeys(const ApplicationLaunch& launch, const QSet<quint32>& known)
+/// What is typed next is meant for the application's window, a new one when some are known.
+bool waitForKeys(const ApplicationLaunch& launch, const QSet<quint32>& known)
 {
     constexpr auto longest = std::chrono::seconds(2);
-    waitUntil(
+    return waitUntil(
         longest,
         [&] {
             const auto active = DesktopWindows::shared().activeWindow();
@@ -174,8 +174,12 @@ bool run(const ApplicationLaunch& launch)
 
     const bool keepsKeys = launch.isHidden || launch.isInBackground;
     // It may show what it was handed in the window that it has.
-    if (already && !launch.arguments.isEmpty() && !keepsKeys)
+    if (already && !launch.arguments.isEmpty() && !keepsKeys) {
+        // Minimised windows often stay so.
+        if (!waitForKeys(launch, {}))
+            showRunning(launch, *already);
         return true;
+    }
     const bool hasWindow = waitForWindow(launch.application, known);
     if (hasWindow && keepsKeys)
         keepBehind(launch, known, inUse);
