@@ -145,9 +145,12 @@ QString PluginLocalization::translate(const QString& key, const QStringList& arg
 QString PluginLocalization::interpolate(const QString& text) const
 {
     static const QRegularExpression placeholder("\\{\\{([^}]+)\\}\\}");
+    // A small package could hold a name that fills the memory before anybody has agreed to it.
+    constexpr qsizetype longest = 1'000'000;
     QString result;
     qsizetype end = 0;
-    for (auto matches = placeholder.globalMatch(text); matches.hasNext();) {
+    for (auto matches = placeholder.globalMatch(text);
+         matches.hasNext() && result.size() < longest;) {
         const auto match = matches.next();
         result += QStringView(text).mid(end, match.capturedStart() - end);
         result += translate(match.captured(1));

@@ -190,6 +190,10 @@ private Q_SLOTS:
                      Value::dictionary({ { "{{title}}", Value::list({ "{{title}}", 1, true }) } })),
             Value::dictionary({ { "{{title}}", Value::list({ "标题", 1, true }) } }));
 
+        Files::replaceContents(file, R"({"a": ")" + QByteArray(1'000'000, 'a') + R"("})");
+        const auto name = QStringLiteral("{{a}}").repeated(100);
+        QVERIFY(PluginLocalization(container.path()).interpolate(name).size() < 2'000'000);
+
         Files::replaceContents(file, R"({"title": "标题", "count": 1})");
         QVERIFY(!PluginLocalization(container.path()).hasTranslation("title"));
 
