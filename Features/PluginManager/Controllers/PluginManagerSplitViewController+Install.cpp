@@ -29,6 +29,9 @@ QStringList addedPermissions(const Plugin& installed, const PackageManifest& man
     const auto metadata = installed.metadata();
     const auto known = metadata ? metadata->permissions.value_or(QStringList()) : QStringList();
     auto added = manifest.permissions.value_or(QStringList());
+    // What another author's plugin with the same id may do, nobody has read yet.
+    if (installed.localizedName() != manifest.name)
+        return added;
     added.removeIf(
         [&](const QString& name) { return known.contains("*") || known.contains(name); });
     return added;

@@ -239,6 +239,8 @@ private Q_SLOTS:
         source.set("name", "Hammer");
         QCOMPARE(choose("3.0.0", { "取消" }), "1.9.0");
         QCOMPARE(alerts.lastMessage(), "替换「Tool」？");
+        QCOMPARE(choose("3.0.0", { "替换", "取消" }), "1.9.0");
+        QCOMPARE(alerts.asked().last().detail.count(" — "), 2);
 
         QCOMPARE(ownItem().id, item.id);
         QCOMPARE(ownItem().parentMenuId, group.id);
