@@ -93,21 +93,19 @@ void PluginManagerSplitViewController::installPlugin(const QString& path)
             // Without a readable manifest nobody has agreed to anything.
             const auto known = manifest.value().value_or(PackageManifest());
             if (const auto installed = Plugin::installed(known.id))
-                return replacePlugin(*installed, path, known);
+                return replacePlugin(*installed, path, known, [this](const Plugin& plugin) {
+                    tellOfSuccess(plugin, localized("插件已更新"),
+                        localized("「%@」现在是版本 %@。", plugin.localizedName(), plugin.version));
+                });
             reviewPermissions(
                 "Installation", known, [this, path, known] { doInstallPlugin(path, known); });
         });
 }
 
-void PluginManagerSplitViewController::replacePlugin(
-    const Plugin& installed, const QString& path, const PackageManifest& manifest)
+void PluginManagerSplitViewController::replacePlugin(const Plugin& installed, const QString& path,
+    const PackageManifest& manifest, const std::function<void(const Plugin&)>& completion)
 {
-    const auto update = [=, this] {
-        reviewUpdate(installed, path, manifest, [this](const Plugin& plugin) {
-            tellOfSuccess(plugin, localized("插件已更新"),
-                localized("「%@」现在是版本 %@。", plugin.localizedName(), plugin.version));
-        });
-    };
+    const auto update = [=, this] { reviewUpdate(installed, path, manifest, completion); };
     const auto name = installed.localizedName();
     // Two authors may have chosen the same id.
     const bool isCalledSo = name == manifest.name;

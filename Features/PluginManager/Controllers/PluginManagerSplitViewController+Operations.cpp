@@ -65,7 +65,7 @@ void PluginManagerSplitViewController::updatePluginFromStore(const PluginUpdateI
             if (!installed)
                 return;
             // The file stays until it is installed.
-            reviewUpdate(*installed, package.file->path(), package.manifest,
+            replacePlugin(*installed, package.file->path(), package.manifest,
                 [this, package](const Plugin&) { returnFocusToList(); });
         });
 }

@@ -60,8 +60,8 @@ private:
     void showInstallPanel(const QString& package);
     void installPlugin(const QString& path);
     /// An older version is updated; any other only when the user says so.
-    void replacePlugin(
-        const Plugin& installed, const QString& path, const PackageManifest& manifest);
+    void replacePlugin(const Plugin& installed, const QString& path,
+        const PackageManifest& manifest, const std::function<void(const Plugin&)>& completion);
     /// Asks about sensitive permissions; without any it goes on at once.
     void reviewPermissions(
         const char* logText, const PackageManifest& manifest, const std::function<void()>& install);

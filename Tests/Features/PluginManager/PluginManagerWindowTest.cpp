@@ -573,6 +573,24 @@ private Q_SLOTS:
         QTRY_COMPARE(installed(), refusal.isEmpty() ? version : "1.0.0");
     }
 
+    /// Another author has chosen the id of the user's own plugin.
+    void asksBeforeTheStoreReplacesAnotherPlugin()
+    {
+        PluginSource source;
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        source.set("name", "Hammer");
+        source.set("version", "1.1.0");
+        offer(source);
+        ScriptedAlerts alerts;
+        alerts.answerNext("取消");
+        Window window;
+        window.model().updatePluginTapped.send(
+            { toolId, "1.0.0", "1.1.0", "/files/" + toolId + ".vkx" });
+        QTRY_COMPARE(alerts.asked().size(), 1);
+        QCOMPARE(alerts.lastMessage(), "替换「Tool」？");
+        QCOMPARE(PluginManager::shared().getPlugin(toolId)->version, "1.0.0");
+    }
+
     void staysUsableWhileTheStoreIsSilent()
     {
         const StoreServer server(m_offered.path(), { .fault = StoreServer::Fault::Silence });
