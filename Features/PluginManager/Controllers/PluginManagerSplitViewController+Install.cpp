@@ -119,6 +119,8 @@ void PluginManagerSplitViewController::replacePlugin(const Plugin& installed, co
         .message = localized("替换「%@」？", name),
         .detail = detail,
         .buttons = { localized("替换"), localized("取消") },
+        // The other one may be nowhere else.
+        .warnsOfLoss = !isCalledSo,
     };
     question.ask(view(), [update](int button) {
         if (button == 0)
