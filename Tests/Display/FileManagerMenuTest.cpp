@@ -161,6 +161,8 @@ private Q_SLOTS:
                 QFile::remove(m_files + "/pasted");
                 Files::replaceContents(m_elsewhere + "/pasted", {});
                 Pasteboard::real().setCutFiles({ m_elsewhere + "/pasted" });
+                // Caja may leave it unselected, and then goes on doing so until it has read anew.
+                press({ "F5" });
                 answer();
             };
             QVERIFY(runsOn({ m_files, m_files + '/' + m_name }, { "Home", "ctrl+v" }, answer, cut));
