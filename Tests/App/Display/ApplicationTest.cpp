@@ -255,8 +255,16 @@ private Q_SLOTS:
         QCOMPARE(program.end(SIGTERM), 0);
     }
 
+    void endsWhileItsPluginsWork_data()
+    {
+        QTest::addColumn<bool>("endsDesktop");
+
+        QTest::newRow("by itself") << false;
+        QTest::newRow("when the desktop has gone") << true;
+    }
     void endsWhileItsPluginsWork()
     {
+        QFETCH(const bool, endsDesktop);
         const auto folder = install(R"(
             local Busy = Plugin:extend()
             function Busy:init()
@@ -274,7 +282,9 @@ private Q_SLOTS:
         Program program(*m_container);
         QTRY_VERIFY(Files::exists(folder + "/busy"));
         QTRY_VERIFY(program.showsWindow());
-        QCOMPARE(program.end(SIGTERM), 0);
+        if (endsDesktop)
+            xdotool({ "search", "--name", "^Tevolta Pro$", "windowkill" });
+        QCOMPARE(endsDesktop ? program.exitCode() : program.end(SIGTERM), 0);
     }
 
     void manyStartsLeaveOneProcess()
