@@ -123,6 +123,12 @@ QString MountTable::sourceOf(const QString& path, const QByteArray& mountinfo)
     return unescaped(fields.value(fields.indexOf("-") + 2));
 }
 
+bool MountTable::isOnNetwork(const QString& path, const QByteArray& mountinfo)
+{
+    const auto fields = mountOf(path, mountinfo);
+    return isNetworkType(QString::fromUtf8(fields.value(fields.indexOf("-") + 1)));
+}
+
 std::optional<bool> MountTable::isInternalDisk(const QString& number, const QString& systemFolder)
 {
     const auto device = QFileInfo(systemFolder + "/dev/block/" + number).canonicalFilePath();

@@ -35,6 +35,9 @@ QString placeOnDisk(const QString& path, const QByteArray& mountinfo);
 /// The device or share that a path without links lies on, as in `Mount`.
 QString sourceOf(const QString& path, const QByteArray& mountinfo);
 
+/// Does a path without links lie on a share, which other computers may use at the same time?
+bool isOnNetwork(const QString& path, const QByteArray& mountinfo);
+
 /// Is the disk with this number ("8:1") built in? It isn't when it is connected through USB or
 /// FireWire. Answers nothing for a number that no disk has.
 std::optional<bool> isInternalDisk(const QString& number, const QString& systemFolder = "/sys");

@@ -1,6 +1,9 @@
 #include "Platform/Base/Files/SharedMemory.h"
 
+#include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/FileDescriptor.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/MountTable.h"
 #include "Platform/Base/Files/PathBytes.h"
 
 #include <fcntl.h>
@@ -10,6 +13,10 @@
 
 bool canShareMemory(const QString& file)
 {
+    // Of a home folder on a server each computer has a memory of its own. Who is logged in at two
+    // of them would lose what one has written.
+    if (MountTable::isOnNetwork(behindLinks(file), Files::contents("/proc/self/mountinfo")))
+        return false;
     const FileDescriptor descriptor(open(pathBytes(file).constData(), O_RDWR | O_CLOEXEC));
     struct statfs disk;
     if (!descriptor || fstatfs(descriptor.number(), &disk) != 0)

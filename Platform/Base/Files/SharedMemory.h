@@ -2,5 +2,6 @@
 
 #include <QString>
 
-/// Can processes share memory through files like this one, also when the disk gets full?
+/// Can all processes that use files like this one share memory through them, also when the disk
+/// gets full?
 bool canShareMemory(const QString& file);

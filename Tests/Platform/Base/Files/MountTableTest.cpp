@@ -53,6 +53,16 @@ private Q_SLOTS:
         QTEST(folders, "folders");
     }
 
+    void knowsHomeFoldersOnServers()
+    {
+        const QByteArray lines = "27 1 8:1 / / rw - ext4 /dev/sda1 rw\n"
+                                 "40 27 0:49 / /home rw shared:5 - autofs auto.home rw\n"
+                                 "41 40 0:50 /anna /home/anna rw shared:6 - nfs4 server:/home rw\n";
+        QVERIFY(MountTable::isOnNetwork("/home/anna/.local/share/Tevolta.db", lines));
+        QVERIFY(!MountTable::isOnNetwork("/home/annabel", lines));
+        QVERIFY(!MountTable::isOnNetwork("/var", lines));
+    }
+
     /// Disks as the system's folder of devices shows them.
     void tellsInternalDisks()
     {
