@@ -55,15 +55,20 @@ Reaction call(const QString& lockFile, std::chrono::seconds patience)
 
 void activateRunningInstance(const QString& lockFile)
 {
-    if (RunningApplications::shared().isInOtherSession(Bundle::main().identifier())) {
-        tellWithoutWindow(
-            localized("Tevolta Pro 正在您的另一个会话中运行。要在这里使用，请先在那里退出它。"));
-        return;
-    }
+    const auto& applications = RunningApplications::shared();
+    const auto application = Bundle::main().identifier();
+    const auto runsElsewhere
+        = localized("Tevolta Pro 正在您的另一个会话中运行。要在这里使用，请先在那里退出它。");
+    if (applications.isInOtherSession(application))
+        return tellWithoutWindow(runsElsewhere);
     auto reaction = call(lockFile, 10s);
     if (reaction == Reaction::None) {
-        tellWithoutWindow(localized(
-            "Tevolta Pro 正在运行，但没有响应。请稍等，或在任务管理器中结束它，然后重新打开。"));
+        // Apart from this process. A home folder on a server is that of other computers, too.
+        const bool runsHere = applications.processes(application).size() > 1;
+        tellWithoutWindow(runsHere
+                ? localized("Tevolta Pro 正在运行，但没有响应。请稍等，或在任务管理器中结束它，"
+                            "然后重新打开。")
+                : runsElsewhere);
         // One that is ending beside a disk that doesn't answer takes twice as long.
         reaction = call(lockFile, 15s);
     }
