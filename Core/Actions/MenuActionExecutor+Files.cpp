@@ -44,8 +44,10 @@ QString templateFile(const MenuItem& item)
         if (QFileInfo(path).fileName() == name)
             return path;
     }
-    throw MenuActionError(
-        MenuActionError::OperationFailed, localized("找不到文件模板「%@」。", name));
+    throw MenuActionError(MenuActionError::OperationFailed,
+        localized(
+            "找不到文件模板「%@」。它可能被删除或改名了，请在菜单编辑器的「基本」中选择另一个。",
+            name));
 }
 
 /// With its dot, or empty.
