@@ -7,6 +7,7 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Look/IconView.h"
 #include "Platform/Desktop/Programs/Workspace.h"
+#include "Platform/Desktop/Windows/StrayClicks.h"
 #include "Platform/Images/Pictures.h"
 
 #include <QPushButton>
@@ -32,6 +33,7 @@ void PreferencesAboutViewController::setupUI()
     auto* version = new Label(versionText(), 12, QFont::Normal, SystemColor::SecondaryLabel);
     version->setTextInteractionFlags(Qt::TextSelectableByMouse);
     auto* website = makeButton(localized("访问官网"));
+    StrayClicks::pressOnce(*website);
     website->setEnabled(WebsiteURL::isConfigured(WebsiteURL::home()));
     connect(website, &QPushButton::clicked, this,
         [] { Workspace::shared().openURL(WebsiteURL::home()); });

@@ -18,6 +18,7 @@
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 #include "Platform/Desktop/Windows/KeptKeys.h"
+#include "Platform/Desktop/Windows/StrayClicks.h"
 
 #include <QPushButton>
 #include <QSysInfo>
@@ -73,6 +74,7 @@ void PreferencesDiagnosticsViewController::setupUI()
     addRow(12, 8, { label, m_logLevel });
 
     auto* showLogs = makeButton(localized("打开日志文件夹"));
+    StrayClicks::pressOnce(*showLogs);
     connect(showLogs, &QPushButton::clicked, this, [this] {
         const auto folder = AppPaths::logsDirectory();
         if (!Workspace::shared().open(folder))

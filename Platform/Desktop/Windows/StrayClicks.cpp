@@ -10,6 +10,8 @@
 
 namespace {
 
+constexpr auto pressedOnceProperty = "isPressedOnce";
+
 QWidget* widgetUnder(const QMouseEvent& press, const QWindow& window)
 {
     auto* widget = QWidget::find(window.winId());
@@ -72,6 +74,11 @@ public:
             || (m_window == other.m_window && m_looks == other.m_looks);
     }
 
+    bool isPressedOnce() const
+    {
+        return m_widget && m_widget->property(pressedOnceProperty).toBool();
+    }
+
 private:
     static QStringList looks(const QWidget& widget)
     {
@@ -102,7 +109,7 @@ private:
         const auto* menu = QApplication::activePopupWidget();
         const auto target = menu ? Target() : Target(widgetUnder(press, window));
         // It isn't remembered: whoever goes on clicking means what is there now.
-        if (isRepeated && !menu && !target.isSameAs(m_target))
+        if (isRepeated && !menu && (!target.isSameAs(m_target) || target.isPressedOnce()))
             return true;
         m_button = press.button();
         m_time = press.timestamp();
@@ -135,3 +142,5 @@ private:
 void StrayClicks::ignore(QWindow& window) { window.installEventFilter(new Filter(&window)); }
 
 void StrayClicks::ignoreRepeated() { qApp->installEventFilter(new RepeatedClicks(qApp)); }
+
+void StrayClicks::pressOnce(QWidget& button) { button.setProperty(pressedOnceProperty, true); }

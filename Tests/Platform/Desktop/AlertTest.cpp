@@ -44,6 +44,22 @@ class AlertTest : public QObject {
         QTRY_VERIFY(isClosed());
     }
 
+    /// A click so many milliseconds after the last one.
+    static void clickAfter(int pause, const QWidget& window)
+    {
+        static std::once_flag isFollowed;
+        std::call_once(isFollowed, StrayClicks::ignoreRepeated);
+        static quint64 time = 100000;
+        time += pause;
+        constexpr QPointF place(10, 10);
+        for (const auto type : { QEvent::MouseButtonPress, QEvent::MouseButtonRelease }) {
+            QMouseEvent event(type, place, place, place, Qt::LeftButton,
+                type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton, {});
+            event.setTimestamp(time);
+            QCoreApplication::sendEvent(window.windowHandle(), &event);
+        }
+    }
+
 private Q_SLOTS:
     void escapeAndClose_data()
     {
@@ -206,8 +222,6 @@ private Q_SLOTS:
         QFETCH(QString, next);
         QFETCH(bool, isBehind);
         QFETCH(QList<int>, pauses);
-        static std::once_flag isFollowed;
-        std::call_once(isFollowed, StrayClicks::ignoreRepeated);
         QWidget front;
         QWidget behind;
         QPushButton first("Allow", &front);
@@ -222,24 +236,24 @@ private Q_SLOTS:
         behind.show();
         front.show();
 
-        static quint64 time = 100000;
-        const auto click = [&](const QWidget& window) {
-            constexpr QPointF place(10, 10);
-            for (const auto type : { QEvent::MouseButtonPress, QEvent::MouseButtonRelease }) {
-                QMouseEvent event(type, place, place, place, Qt::LeftButton,
-                    type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton, {});
-                event.setTimestamp(time);
-                QCoreApplication::sendEvent(window.windowHandle(), &event);
-            }
-        };
-        click(front);
+        clickAfter(5000, front);
         QVERIFY(first.isHidden());
-        for (const int pause : pauses) {
-            time += pause;
-            click(*second.window());
-        }
+        for (const int pause : pauses)
+            clickAfter(pause, *second.window());
         QTEST(isPressed, "isPressed");
-        time += 5000;
+    }
+
+    void aDoubleClickOpensOneWindowOfAnotherProgram()
+    {
+        QWidget window;
+        QPushButton button("Show in File Manager", &window);
+        StrayClicks::pressOnce(button);
+        int count = 0;
+        connect(&button, &QPushButton::clicked, &window, [&] { ++count; });
+        window.show();
+        for (const int pause : { 5000, 150, 5000 })
+            clickAfter(pause, window);
+        QCOMPARE(count, 2);
     }
 
     void firstButtonIsTheDefaultAndTextsStayPlain()

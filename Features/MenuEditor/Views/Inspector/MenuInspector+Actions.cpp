@@ -8,6 +8,7 @@
 #include "Platform/Base/Session/DesktopEntries.h"
 #include "Platform/Desktop/Dialogs/ApplicationPanel.h"
 #include "Platform/Desktop/Windows/KeptKeys.h"
+#include "Platform/Desktop/Windows/StrayClicks.h"
 
 #include <QCheckBox>
 #include <QFileInfo>
@@ -61,6 +62,7 @@ void MenuInspector::addTemplateRows(InspectorPage& page)
     };
     auto* show
         = button(localized("在 Finder 中显示"), [this] { m_viewModel->showTemplatesFolder(); });
+    StrayClicks::pressOnce(*show);
     show->setToolTip(localized("打开您自己的模板所在的文件夹。内置模板不在其中。"));
     auto* remove = button(localized("删除模板"),
         [this, templates] { m_viewModel->deleteTemplate(templates->currentIndex(), this); });
