@@ -129,6 +129,7 @@ void MenuTemplateViewController::setupBindings()
     auto* addKeys = new QShortcut(m_outline);
     addKeys->setKeys({ Qt::Key_Return, Qt::Key_Enter });
     addKeys->setContext(Qt::WidgetShortcut);
+    addKeys->setAutoRepeat(false);
     connect(addKeys, &QShortcut::activated, this, addSelection);
     connect(m_outline, &OutlineView::menuRequested, this, [this](const QPoint& position) {
         m_outline->popUp(makeContextMenu().release(), position);

@@ -792,6 +792,8 @@ private Q_SLOTS:
         editor.click(editor.outline(), editor.row(editor.outline(), "文本文件"));
         const auto id = *designer.selectedMenuItem()->id;
         QTest::keyClick(&editor.outline(), Qt::Key_D, Qt::ControlModifier);
+        // While the keys are held.
+        QTest::simulateEvent(&editor.outline(), true, Qt::Key_D, Qt::ControlModifier, {}, true);
         rename("文本文件", "Off");
         QVERIFY(!editor.tree().menuItem(id)->enabled);
 

@@ -277,6 +277,9 @@ private Q_SLOTS:
         QTest::keyClick(library.outline.window()->windowHandle(), Qt::Key_Return);
         QCOMPARE(library.added.size(), 2);
         QCOMPARE(library.added.last(), library.added.first());
+        // While the key is held.
+        QTest::simulateEvent(&library.outline, true, Qt::Key_Return, {}, "\r", true);
+        QCOMPARE(library.added.size(), 2);
     }
 
     /// The arrow keys also come to groups, which are never selected.

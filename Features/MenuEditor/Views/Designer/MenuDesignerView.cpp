@@ -300,9 +300,13 @@ bool MenuDesignerView::handleKey(const QKeyEvent& event)
     const auto item = selectedMenuItem();
     if (!item)
         return false;
+    const bool isSwitch = event.key() == Qt::Key_D && event.modifiers() == Qt::ControlModifier;
+    // One that is held would leave it to chance whether the item ends on or off.
+    if (isSwitch && event.isAutoRepeat())
+        return true;
     if (event.key() == Qt::Key_Delete || event.key() == Qt::Key_Backspace)
         removeSelection();
-    else if (event.key() == Qt::Key_D && event.modifiers() == Qt::ControlModifier)
+    else if (isSwitch)
         enableSelection(!item->enabled);
     else if (event.key() == Qt::Key_F2)
         m_viewModel.nameWanted.send(*item->id);
