@@ -16,6 +16,11 @@ app.shell = {}
 ---
 ---It gets no input, and begins in the program's working directory: let it `cd` into the folder that you mean.
 ---
+---**Commands write in the person's language,** numbers too: `1,5` in Germany. Where you read them, ask for English:
+---```lua
+---app.shell.execute("printf %.1f 1.5", { env = { LC_ALL = "C.UTF-8", LANGUAGE = "en" } }).stdout --> "1.5"
+---```
+---
 ---Where the user runs your menu item as administrator, its function runs commands as root. `start`, functions of `app.thread.create` and later callbacks don't.
 ---
 ---A command that goes wrong is no failure here, so look at `code`:
@@ -39,6 +44,15 @@ function app.shell.execute(command, options) end
 ---    timer:stop()
 ---    app.log.info(task:result().stdout)
 ---end)
+---```
+---**It also goes on when the program ends,** and a server would still share its folder then. This one ends, too:
+---```lua
+---local server = app.shell.start [[
+---    python3 -m http.server --bind 127.0.0.1 8080 &
+---    while kill -0 $! && kill -0 $PPID; do sleep 1; done
+---    kill $!
+---]]
+---server:cancel()
 ---```
 ---@param command string
 ---@param options? app.shell.Options
