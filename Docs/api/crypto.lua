@@ -82,7 +82,7 @@ function app.crypto.sha256File(path) end
 ---(app.crypto.hmacSHA256("text", "key") .. "00"):gsub("...", two):sub(1, 43) --> "avqQRqlXnK0UOjhMG1ZLmiUNJ9b2pj-fIL86dZTJ4sY"
 ---```
 ---@param data string
----@param key string for one that isn't text, such as that of one-time codes, there is the command `openssl dgst -mac HMAC -macopt hexkey:…`
+---@param key string for one that isn't text see `hmacSHA1`
 ---@return string? digest
 ---@return Failure? failure
 function app.crypto.hmacSHA256(data, key) end
@@ -98,6 +98,16 @@ function app.crypto.hmacSHA512(data, key) end
 
 ---```lua
 ---app.crypto.hmacSHA1("text", "key"):len() --> 40
+---```
+---The keys of one-time codes aren't text, so Python makes these. The key goes through `env`, since everybody can read the command itself:
+---```lua
+---local command = [[python3 -c 'import base64, hmac, os, struct
+---key, time = base64.b32decode(os.environ["KEY"]), int(os.environ["TIME"]) // 30
+---digest = hmac.new(key, struct.pack(">Q", time), "sha1").digest()
+---number, = struct.unpack_from(">I", digest, digest[19] & 15)
+---print("%06d" % (number % 2**31 % 10**6), end="")']]
+---local env = { KEY = "GEZDGNBVGY3TQOJQGEZDGNBVGY3TQOJQ", TIME = 59 }    -- os.time() for now
+---app.shell.execute(command, { env = env }).stdout --> "287082"
 ---```
 ---@param data string
 ---@param key string
