@@ -46,13 +46,20 @@ function app.http.post(url, data, headers) end
 ---@field url string
 ---@field method? string such as `"PUT"`, `"GET"` unless given
 ---@field headers? table<string, string|number>
----@field body? string|table a table is sent as JSON, a text in UTF-8. Photos and the like go by `upload`. Servers that want the file alone and no form, as WebDAV does, get it by `curl -T` with `app.shell.execute`
+---@field body? string|table a table is sent as JSON, a text in UTF-8. Photos and the like go by `upload`
 ---@field timeout? number in seconds, 30 unless given
 ---@field followRedirects? boolean `true` unless given
 
 ---Any other request.
 ---```lua
 ---local answer = assert(app.http.request { url = "https://example.com/notes/5", method = "DELETE" })
+---```
+---Servers that want a photo alone and no form, as WebDAV does, get it by `curl`. A login goes through `env`, since everybody can read the command itself:
+---```lua
+---local login = "Authorization: Basic " .. app.crypto.base64Encode("lina:secret")
+---local env = { FILE = photo, LOGIN = login, URL = "http://localhost/photos/a.jpg" }
+---local result = app.shell.execute('curl -sSfT "$FILE" -H @<(echo "$LOGIN") "$URL"', { env = env })
+---if result.code ~= 0 then app.log.error(result.stderr) end
 ---```
 ---@param opts app.http.RequestOptions
 ---@return app.http.Response? response
