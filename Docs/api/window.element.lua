@@ -59,6 +59,8 @@ function app.window.element.click(handle) end
 function app.window.element.value(handle) end
 
 ---Types over the text of a field, moves a slider or ticks a box. Dates and times are set with a text that is written as the field shows them.
+---
+---**Firefox lets nobody set its text fields.** `click` one there, and type with `app.keyboard`. A list to choose from opens with a `click`, and another one on its `AXMenuItem` chooses that.
 ---@param handle app.window.element.Element
 ---@param value string|number|boolean
 ---@return boolean isSet

@@ -406,8 +406,9 @@ void BusElements::press(const Element& element)
         auto call = ask(element, actionInterface, "GetName", { index });
         actions.insert(answer(call).value_or(QVariant()).toString(), index);
     }
-    for (const auto* name :
-        { "click", "press", "Press", "Toggle", "toggle", "activate", "ShowMenu" }) {
+    // The second half are the words of browsers.
+    for (const auto* name : { "click", "press", "Press", "Toggle", "toggle", "activate", "ShowMenu",
+             "jump", "check", "uncheck", "select", "switch", "open", "clickAncestor" }) {
         const auto action = actions.constFind(name);
         if (action == actions.constEnd())
             continue;
