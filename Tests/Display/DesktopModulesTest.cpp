@@ -5,6 +5,7 @@
 #include "Platform/Desktop/Input/InputPoster.h"
 #include "Platform/Desktop/Input/TextTyping.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/ElementKinds.h"
 #include "Tests/Support/LuaCases.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PermissionAnswers.h"
@@ -717,6 +718,21 @@ private Q_SLOTS:
                                       " return fields and #fields > 0"),
             "true");
         QCOMPARE(m_sandbox.result("return app.application.forceQuit(editor)"), "true");
+    }
+
+    void pagesThatOthersCover()
+    {
+        constexpr int scrollPane = 49;
+        constexpr int showing = 25;
+        const WindowElements::Facts page { .roleNumber = scrollPane };
+        auto pageInUse = page;
+        pageInUse.state = 1ULL << showing;
+        const auto count = [](const QList<WindowElements::Facts>& siblings) {
+            return ElementKinds::withoutCoveredPages(siblings).size();
+        };
+        QCOMPARE(count({ {}, page, pageInUse, page }), 2);
+        // A minimised window shows none.
+        QCOMPARE(count({ {}, page, page }), 3);
     }
 
     void elementsThatKeepTheirValue()

@@ -96,6 +96,19 @@ bool ElementKinds::isCoveredTab(const Facts& facts)
     return facts.roleNumber == ATSPI_ROLE_PAGE_TAB && !has(facts, ATSPI_STATE_SELECTED);
 }
 
+QList<Facts> ElementKinds::withoutCoveredPages(QList<Facts> siblings)
+{
+    const auto isPage = [](bool isShown) {
+        return [isShown](const Facts& facts) {
+            return facts.roleNumber == ATSPI_ROLE_SCROLL_PANE
+                && has(facts, ATSPI_STATE_SHOWING) == isShown;
+        };
+    };
+    if (std::ranges::any_of(siblings, isPage(true)))
+        siblings.removeIf(isPage(false));
+    return siblings;
+}
+
 Value ElementKinds::valueOf(const Facts& facts, const std::optional<QVariant>& answer)
 {
     if (isCheckable(facts.roleNumber))

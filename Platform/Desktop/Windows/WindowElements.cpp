@@ -597,7 +597,7 @@ BusElements::Call BusElements::askValue(const Facts& facts) const
 
 QList<Facts> WindowElements::shownChildren(const Facts& parent, qsizetype limit)
 {
-    return isCoveredTab(parent) ? QList<Facts>() : children(parent, limit);
+    return isCoveredTab(parent) ? QList<Facts>() : withoutCoveredPages(children(parent, limit));
 }
 
 std::unique_ptr<WindowElements> WindowElements::open() { return std::make_unique<BusElements>(); }
