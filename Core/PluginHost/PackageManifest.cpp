@@ -14,6 +14,7 @@
 #include "Platform/Base/Values/UniqueId.h"
 #include "Platform/Desktop/Look/PlainText.h"
 
+#include <algorithm>
 #include <QDir>
 #include <QRegularExpression>
 
@@ -41,6 +42,20 @@ void unpackManifest(const QString& archive, const QString& folder)
     }
 }
 
+QStringList namesIn(const QString& folder, const QString& name)
+{
+    if (!name.contains("{{"))
+        return { PlainText::name(name) };
+    QStringList names;
+    const auto languages = PluginLocalization::inAllLanguages(folder);
+    const auto untranslated = languages.last().interpolate(name);
+    for (const auto& texts : languages) {
+        if (const auto translated = texts.interpolate(name); translated != untranslated)
+            names.append(PlainText::name(translated));
+    }
+    return names;
+}
+
 std::optional<PackageManifest> readFolder(const QString& folder)
 {
     const auto file = folder + "/plugin.json";
@@ -53,7 +68,7 @@ std::optional<PackageManifest> readFolder(const QString& folder)
     const PluginLocalization texts(folder, manifest["locale"].text());
     return PackageManifest { PlainText::name(texts.interpolate(name)),
         manifest["permissions"].textList(), manifest["id"].text().value_or(QString()),
-        manifest["version"].text().value_or(QString()) };
+        manifest["version"].text().value_or(QString()), namesIn(folder, name) };
 }
 
 std::optional<PackageManifest> readArchive(const QString& archive)
@@ -86,6 +101,12 @@ std::optional<PackageManifest> PackageManifest::read(const QString& package)
     } catch (const AppError&) {
         return std::nullopt;
     }
+}
+
+bool PackageManifest::sharesName(const PackageManifest& other) const
+{
+    return std::ranges::any_of(
+        names, [&](const QString& name) { return other.names.contains(name); });
 }
 
 void PackageManifest::requireOffered(const PackageManifest& offer) const

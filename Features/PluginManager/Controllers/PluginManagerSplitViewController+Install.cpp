@@ -24,13 +24,20 @@ QString permissionLines(const QList<PluginPermissionDef>& permissions, const QSt
     return lines;
 }
 
+/// Two authors may have chosen the same id.
+bool isSamePlugin(const Plugin& installed, const PackageManifest& manifest)
+{
+    const auto present = PackageManifest::read(installed.installPath);
+    return present && present->sharesName(manifest);
+}
+
 QStringList addedPermissions(const Plugin& installed, const PackageManifest& manifest)
 {
     const auto metadata = installed.metadata();
     const auto known = metadata ? metadata->permissions.value_or(QStringList()) : QStringList();
     auto added = manifest.permissions.value_or(QStringList());
     // What another author's plugin with the same id may do, nobody has read yet.
-    if (installed.localizedName() != manifest.name)
+    if (!isSamePlugin(installed, manifest))
         return added;
     added.removeIf(
         [&](const QString& name) { return known.contains("*") || known.contains(name); });
@@ -106,21 +113,19 @@ void PluginManagerSplitViewController::replacePlugin(const Plugin& installed, co
     const PackageManifest& manifest, const std::function<void(const Plugin&)>& completion)
 {
     const auto update = [=, this] { reviewUpdate(installed, path, manifest, completion); };
-    const auto name = installed.localizedName();
-    // Two authors may have chosen the same id.
-    const bool isCalledSo = name == manifest.name;
-    if (isCalledSo && VersionComparator::isLess(installed.version, manifest.version))
+    const bool isSame = isSamePlugin(installed, manifest);
+    if (isSame && VersionComparator::isLess(installed.version, manifest.version))
         return update();
     auto detail = localized("已安装的版本是 %@，您选择的版本是 %@。插件的设置和菜单会保留。",
         installed.version, manifest.version);
-    if (!isCalledSo)
+    if (!isSame)
         detail.prepend(localized("「%@」的标识与它相同，会取代它。", manifest.name) + "\n\n");
     const Alert question {
-        .message = localized("替换「%@」？", name),
+        .message = localized("替换「%@」？", installed.localizedName()),
         .detail = detail,
         .buttons = { localized("替换"), localized("取消") },
         // The other one may be nowhere else.
-        .warnsOfLoss = !isCalledSo,
+        .warnsOfLoss = !isSame,
     };
     question.ask(view(), [update](int button) {
         if (button == 0)

@@ -584,11 +584,23 @@ private Q_SLOTS:
         ScriptedAlerts alerts;
         alerts.answerNext("取消");
         Window window;
-        window.model().updatePluginTapped.send(
-            { toolId, "1.0.0", "1.1.0", "/files/" + toolId + ".vkx" });
+        const PluginUpdateInfo update { toolId, "1.0.0", "1.1.0", "/files/" + toolId + ".vkx" };
+        window.model().updatePluginTapped.send(update);
         QTRY_COMPARE(alerts.asked().size(), 1);
         QCOMPARE(alerts.lastMessage(), "替换「Tool」？");
         QCOMPARE(PluginManager::shared().getPlugin(toolId)->version, "1.0.0");
+
+        // The same one may have learnt the user's language.
+        Files::makeFolder(source.folder() + "/locales");
+        source.write("locales/de.json", R"({"name": "Tool"})");
+        for (const auto* language : { "en", "zh-Hans" })
+            source.write(
+                QStringLiteral("locales/%1.json").arg(language), R"({"name": "Screwdriver"})");
+        source.set("name", "{{name}}");
+        offer(source);
+        window.model().updatePluginTapped.send(update);
+        QTRY_COMPARE(PluginManager::shared().getPlugin(toolId)->version, "1.1.0");
+        QCOMPARE(alerts.asked().size(), 1);
     }
 
     void staysUsableWhileTheStoreIsSilent()
