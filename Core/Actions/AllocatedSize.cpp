@@ -4,14 +4,17 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/OutermostItems.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <QSet>
 
 namespace {
 
 struct Sum {
-    qint64 FileAttributes::*size;
+    qint64 (*sizeOf)(const FileAttributes& file);
     const ProgressPanel& panel;
+    /// A file with several names lies on the disk once, but a copy writes it for each of them.
+    bool countsEachName = true;
     qint64 total = 0;
     QStringList unreadable = {};
     /// Device and inode of the files with several names.
@@ -39,13 +42,12 @@ private:
         if (item.type == FileAttributes::Type::Folder)
             add(Files::list(path), path + '/');
         else if (takesSpace(item))
-            total += item.*size;
+            total += sizeOf(item);
     }
 
-    /// A file with several names lies on the disk once, but a copy writes it for each of them.
     bool takesSpace(const FileAttributes& item)
     {
-        if (size != &FileAttributes::allocatedSize || item.names == 1)
+        if (countsEachName || item.names == 1)
             return true;
         const auto known = seen.size();
         seen.insert({ item.device, item.inode });
@@ -57,7 +59,7 @@ private:
 
 qint64 allocatedSize(const QStringList& paths, const ProgressPanel& panel, QStringList& unreadable)
 {
-    Sum sum { &FileAttributes::allocatedSize, panel };
+    Sum sum { [](const FileAttributes& file) { return file.allocatedSize; }, panel, false };
     sum.add(outermostItems(paths), {});
     unreadable = sum.unreadable;
     return sum.total;
@@ -65,7 +67,16 @@ qint64 allocatedSize(const QStringList& paths, const ProgressPanel& panel, QStri
 
 qint64 contentsSize(const QStringList& paths, const ProgressPanel& panel)
 {
-    Sum sum { &FileAttributes::size, panel };
+    Sum sum { [](const FileAttributes& file) { return file.size; }, panel };
     sum.add(paths, {});
+    return sum.total;
+}
+
+qint64 leastSizeOfCopy(const QString& path, const ProgressPanel& panel)
+{
+    // Holes stay holes, and some disks give much room to small files.
+    Sum sum { [](const FileAttributes& file) { return std::min(file.size, file.allocatedSize); },
+        panel };
+    sum.add({ path }, {});
     return sum.total;
 }

@@ -9,3 +9,5 @@ class ProgressPanel;
 qint64 allocatedSize(const QStringList& paths, const ProgressPanel& panel, QStringList& unreadable);
 /// The same for the bytes that their files hold, which a copy has to write.
 qint64 contentsSize(const QStringList& paths, const ProgressPanel& panel);
+/// The same for what a copy of the item takes at least.
+qint64 leastSizeOfCopy(const QString& path, const ProgressPanel& panel);

@@ -228,7 +228,8 @@ void ItemTransfer::transfer(const QString& source)
 
 void ItemTransfer::requireSpace(const QString& source, const QString& destination) const
 {
-    if (m_isDiskFull && !m_disk->holds(source)
+    const bool isRoomKnown = m_isDiskFull || m_disk->tellsRoom();
+    if (isRoomKnown && !m_disk->holds(source)
         && m_progress->sizeOf(source) > qint64(SystemInformation::disk(m_folder).available))
         throw FileError::fromSystem(FileError::Access::Writing, ENOSPC, destination);
 }

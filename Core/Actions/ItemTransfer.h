@@ -31,8 +31,7 @@ private:
     /// A moved item may lie in the folder already. Throws when it would end up inside itself.
     bool isThereAlready(const QString& source);
     void transfer(const QString& source);
-    /// Throws when the disk was full before and this one can't fit either. Of each film half would
-    /// be copied for nothing.
+    /// Throws when this one can't fit. Half of a film would be copied for nothing.
     void requireSpace(const QString& source, const QString& destination) const;
     void transferTo(const QString& source, const QString& destination);
     /// Offers to copy with the administrator's rights what the user may not read in the folders.

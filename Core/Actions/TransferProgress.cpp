@@ -26,7 +26,5 @@ bool TransferProgress::add(qint64 bytes, const QStringList& items)
 
 qint64 TransferProgress::sizeOf(const QString& item) const
 {
-    QStringList unreadable;
-    // Holes stay holes.
-    return allocatedSize({ item }, m_panel, unreadable);
+    return leastSizeOfCopy(item, m_panel);
 }

@@ -12,8 +12,11 @@ public:
 
     bool isStillThere() const;
     bool holds(const QString& item) const;
+    /// Does it know how much it can still take? Of some disks only their end tells.
+    bool tellsRoom() const { return m_tellsRoom; }
 
 private:
     const QString m_folder;
     const std::optional<quint64> m_device;
+    const bool m_tellsRoom;
 };

@@ -235,7 +235,7 @@ private Q_SLOTS:
         QVERIFY(actions.alerts.asked().last().detail.contains("gone\nmissing\n"));
     }
 
-    void nothingIsBegunThatCantFitOnAFullDisk()
+    void nothingIsBegunThatCantFit()
     {
         ActionRunner actions;
         const MemoryDisk disk("size=1M");
@@ -248,11 +248,10 @@ private Q_SLOTS:
         QVERIFY(!actions.run(transfer(ActionType::copyTo, disk.path()),
             { actions.file("film", film), actions.file("next film", film), actions.file("a") }));
         QCOMPARE(actions.names(disk.path()), "a");
-        // All have names of this length until they are complete.
         std::array<char, 4096> events;
         const auto length = read(news.number(), events.data(), events.size());
         const auto* first = reinterpret_cast<const inotify_event*>(events.data());
-        QCOMPARE(length, ssize_t(2 * (sizeof(inotify_event) + first->len)));
+        QCOMPARE(length, ssize_t(sizeof(inotify_event) + first->len));
     }
 
     void whatComesFromADiscCanBeChanged()
