@@ -251,6 +251,10 @@ private:
         const mode_t firstMode = S_IWUSR | (info.st_mode & 0777);
         auto to = destination.open(O_WRONLY | O_CREAT | O_EXCL, Access::Writing, firstMode);
         try {
+            // On FAT no file can have more than 4 GB. Who copies a film hears of it now.
+            if (lseek(to.number(), info.st_size, SEEK_SET) < 0 && errno == EINVAL)
+                destination.fail(Access::Writing, EFBIG);
+            lseek(to.number(), 0, SEEK_SET);
             copyContents(source, from.number(), info, destination, to);
         } catch (const FileError& error) {
             // Nobody shall take half of it for the whole.

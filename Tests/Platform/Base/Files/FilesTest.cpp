@@ -35,6 +35,7 @@
 #include <cstddef>
 #include <fcntl.h>
 #include <functional>
+#include <limits>
 #include <linux/filter.h>
 #include <linux/fs.h>
 #include <linux/seccomp.h>
@@ -80,6 +81,17 @@ extern "C" int unlinkat(int folder, const char* path, int flags) noexcept
         return int(
             syscall(SYS_renameat2, folder, path, AT_FDCWD, s_folderBehindLink.constData(), 0));
     return int(syscall(SYS_unlinkat, folder, path, flags));
+}
+
+/// As on FAT, where that is 4 GB.
+static std::atomic s_largestFile = std::numeric_limits<off_t>::max();
+
+extern "C" off_t lseek(int file, off_t place, int whence) noexcept
+{
+    if (whence != SEEK_SET || place <= s_largestFile)
+        return syscall(SYS_lseek, file, place, whence);
+    errno = EINVAL;
+    return -1;
 }
 
 /// Such servers also refuse to write into a file that is there.
@@ -401,6 +413,21 @@ private Q_SLOTS:
         QVERIFY(Files::attributes(copy.fileName())->allocatedSize < gap);
         QVERIFY(copy.open(QIODevice::ReadOnly) && copy.seek(gap));
         QCOMPARE(copy.read(4), "data");
+    }
+
+    void filesThatAreTooBigForTheDiskArentBegun()
+    {
+        const QTemporaryDir disk;
+        const auto film = disk.filePath("film");
+        Files::createFile(film, "text");
+        const auto copy = disk.filePath("copy");
+        bool isBegun = false;
+        s_largestFile = 3;
+        const auto refusal
+            = failureOf([&] { Files::copy(film, copy, [&](qint64) { return isBegun = true; }); });
+        s_largestFile = std::numeric_limits<off_t>::max();
+        QCOMPARE(refusal, "「copy」太大，目标磁盘不能存放。");
+        QVERIFY(!isBegun);
     }
 
     void aCancelledCopyLeavesNothing_data()
