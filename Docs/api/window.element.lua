@@ -2,7 +2,7 @@
 
 ---Buttons, fields and the like in the windows of all programs. Permission: `window`.
 ---
----Programs tell of them for people who can't see the screen, some more than others. When a window seems empty, start its program anew: many tell only what was asked for before they began. Of a spreadsheet's cells only the first 500 are told.
+---Programs tell of them for people who can't see the screen, some more than others. When a window seems empty, start its program anew: many tell only what was asked for before they began. Of a spreadsheet's cells only the first 500 are told. LibreOffice tells of each entry in its menus twice, and only the second can be clicked.
 ---@class app.window.element
 app.window.element = {}
 
