@@ -73,8 +73,9 @@ QString ElementKinds::roleOf(const Facts& facts)
 
 bool ElementKinds::isText(quint32 role)
 {
-    return isOneOf(
-        role, { ATSPI_ROLE_TEXT, ATSPI_ROLE_ENTRY, ATSPI_ROLE_PASSWORD_TEXT, ATSPI_ROLE_LABEL });
+    return isOneOf(role,
+        { ATSPI_ROLE_TEXT, ATSPI_ROLE_ENTRY, ATSPI_ROLE_PASSWORD_TEXT, ATSPI_ROLE_LABEL,
+            ATSPI_ROLE_TABLE_CELL });
 }
 
 bool ElementKinds::isNumber(quint32 role)
