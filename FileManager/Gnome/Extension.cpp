@@ -1,6 +1,10 @@
 #include "FileManager/Gnome/Clicked.h"
 #include "FileManager/Shared/MenuItems.h"
 
+#include <algorithm>
+#include <ranges>
+#include <span>
+
 // The menu in Nautilus, Nemo and Caja; built once for each.
 
 namespace {
@@ -69,7 +73,37 @@ void keepKeysInMenu()
 #else
 void keepKeysInMenu() { }
 
-std::vector<MenuRow> shownRows(std::vector<MenuRow> rows) { return rows; }
+/// They cut off the end of a title that is wider than some forty letters, and titles of one kind
+/// often differ there.
+std::string withoutMiddle(const std::string& title)
+{
+    constexpr int widest = 40;
+    const auto columns = [](gunichar letter) {
+        return g_unichar_iszerowidth(letter) ? 0 : g_unichar_iswide(letter) ? 2 : 1;
+    };
+    // Up to the first letter that has no room any more.
+    const auto fitting = [&](auto letters, int room) {
+        return std::ranges::find_if(
+            letters, [&](gunichar letter) { return (room -= columns(letter)) < 0; });
+    };
+    const std::unique_ptr<gunichar, decltype(&g_free)> letters(
+        g_utf8_to_ucs4_fast(title.c_str(), -1, nullptr), &g_free);
+    const std::span all(letters.get(), g_utf8_strlen(title.c_str(), -1));
+    if (fitting(all, widest) == all.end())
+        return title;
+    const auto start = fitting(all, widest / 2 - 1) - all.begin();
+    const auto end = fitting(all | std::views::reverse, widest / 2 - 1).base() - all.begin();
+    const auto* text = title.c_str();
+    return title.substr(0, g_utf8_offset_to_pointer(text, start) - text) + "…"
+        + g_utf8_offset_to_pointer(text, end);
+}
+
+std::vector<MenuRow> shownRows(std::vector<MenuRow> rows)
+{
+    for (auto& row : rows)
+        row.title = withoutMiddle(row.title);
+    return rows;
+}
 
 std::string filesName() { return "TevoltaFiles"; }
 

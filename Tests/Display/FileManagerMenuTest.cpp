@@ -182,10 +182,23 @@ private Q_SLOTS:
         QTRY_COMPARE(isShown(m_files), tellsFolders ? std::optional(true) : std::nullopt);
         QTRY_COMPARE(isShown(m_elsewhere), tellsFolders ? std::optional(false) : std::nullopt);
 
-        changeMenu([&] {
-            m_item.title = "Note it in " + program;
-            m_item = MenuManager::shared().save(m_item);
-        });
+        const auto rename = [&](const QString& title) {
+            changeMenu([&] {
+                m_item.title = title;
+                m_item = MenuManager::shared().save(m_item);
+            });
+        };
+        if (program == "nemo" || program == "caja") {
+            rename(QString(30, 'a') + QString(30, 'b'));
+            const auto isWhole = [&] {
+                press({ "Escape", "Menu" });
+                return DesktopUser::sees(
+                    accessibleName, QString(19, 'a') + u'…' + QString(19, 'b'), 2000);
+            };
+            QTRY_VERIFY(isWhole());
+            press({ "Escape" });
+        }
+        rename("Note it in " + program);
         QVERIFY(runsOn({ m_files }, keysToSelectNothing));
         QVERIFY(program != "nautilus" || opensEachOfTwoSubmenus(accessibleName));
         QCOMPARE(RunningApplications::shared().processes(application).size(), 1);
