@@ -65,9 +65,11 @@ void ApplicationStyle::drawToolButton(
     const auto* button = qstyleoption_cast<const QStyleOptionToolButton*>(&option);
     if (!button)
         return;
-    const QRectF rect = option.rect;
-    const auto isAutoRaised = option.state & State_AutoRaise;
-    if (!isAutoRaised)
+    QRectF rect = option.rect;
+    // At scales such as 1.04 the toolkit doesn't always erase what lies on the edge.
+    if (option.state & State_AutoRaise)
+        rect.adjust(1, 1, -1, -1);
+    else
         box(painter, rect, option.palette.button(), QPen(outline(option), 1));
 
     // A chosen entry of a toolbar is marked calmly, since it stays marked.
