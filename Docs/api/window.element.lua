@@ -52,7 +52,7 @@ function app.window.element.find(window, filter) end
 ---@return Failure? failure for what can't be clicked
 function app.window.element.click(handle) end
 
----What is in a field or in the cell of a table, or how far a slider stands. A field for a date or a time answers with the text that it shows.
+---What is in a field, a paragraph, a terminal or the cell of a table, or how far a slider stands. A field for a date or a time answers with the text that it shows.
 ---@param handle app.window.element.Element
 ---@return string|number|nil value 1 or 0 for what can be ticked
 ---@return Failure? failure for elements without a value

@@ -21,7 +21,8 @@ const QMap<quint32, QString>& roles()
             { "AXTabGroup", { ATSPI_ROLE_PAGE_TAB_LIST } },
             { "AXPopUpButton", { ATSPI_ROLE_COMBO_BOX } },
             { "AXTextField", { ATSPI_ROLE_TEXT, ATSPI_ROLE_ENTRY, ATSPI_ROLE_PASSWORD_TEXT } },
-            { "AXStaticText", { ATSPI_ROLE_LABEL } },
+            { "AXTextArea", { ATSPI_ROLE_TERMINAL } },
+            { "AXStaticText", { ATSPI_ROLE_LABEL, ATSPI_ROLE_PARAGRAPH, ATSPI_ROLE_STATIC } },
             { "AXSlider", { ATSPI_ROLE_SLIDER } },
             { "AXIncrementor", { ATSPI_ROLE_SPIN_BUTTON } },
             { "AXScrollBar", { ATSPI_ROLE_SCROLL_BAR } },
@@ -75,7 +76,7 @@ bool ElementKinds::isText(quint32 role)
 {
     return isOneOf(role,
         { ATSPI_ROLE_TEXT, ATSPI_ROLE_ENTRY, ATSPI_ROLE_PASSWORD_TEXT, ATSPI_ROLE_LABEL,
-            ATSPI_ROLE_TABLE_CELL });
+            ATSPI_ROLE_TABLE_CELL, ATSPI_ROLE_PARAGRAPH, ATSPI_ROLE_STATIC, ATSPI_ROLE_TERMINAL });
 }
 
 bool ElementKinds::isNumber(quint32 role)
