@@ -18,6 +18,20 @@ QStringList commonFolders()
         "/opt/local/bin", QDir::homePath() + "/.local/bin" };
 }
 
+/// A profile that adds a folder to an unset variable leaves an empty part beside the colon. That
+/// would be the folder of the selected files, and scripts would run what lies in an unpacked
+/// archive.
+ShellEnvironment::Variables sessionVariables()
+{
+    auto variables = ProcessEnvironment::all();
+    for (const auto* name : { "PATH", "LD_LIBRARY_PATH", "PYTHONPATH" }) {
+        const auto path = variables.find(name);
+        if (path != variables.end())
+            *path = path->split(':', Qt::SkipEmptyParts).join(':');
+    }
+    return variables;
+}
+
 /// The search path: what the process has, and further folders behind it, each once.
 class SearchPath {
 public:
@@ -49,7 +63,7 @@ private:
 ShellEnvironment::Variables ShellEnvironment::buildEnvironment(
     const std::optional<Variables>& extra)
 {
-    auto environment = ProcessEnvironment::all();
+    auto environment = sessionVariables();
     const auto ownPath = environment.value("PATH");
     SearchPath path(ownPath.isEmpty() ? systemFolders : ownPath);
     path.add(commonFolders());

@@ -105,7 +105,10 @@ private Q_SLOTS:
         QCOMPARE(ShellEnvironment::buildEnvironment()["PATH"],
             "/usr/bin:/bin:/usr/sbin:/sbin:/usr/local/bin:" + added);
 
-        ProcessEnvironment::setValue("PATH", "/mine:/usr/local/bin");
+        // Empty parts would be the folder of the selected files.
+        ProcessEnvironment::setValue("PATH", "/mine::/usr/local/bin:");
+        ProcessEnvironment::setValue("PYTHONPATH", ":/mine");
+        const auto removePath = qScopeGuard([] { ProcessEnvironment::remove("PYTHONPATH"); });
         ProcessEnvironment::setValue("TEVOLTA_TEST", "of the process");
         Preferences::shellEnvironment.setValue(
             "# TEVOLTA_TEST=comment\n\n  NAME = first = part \nNAME=second\nno value\n=no name\n"
@@ -113,6 +116,7 @@ private Q_SLOTS:
         const auto environment = ShellEnvironment::buildEnvironment(
             ShellEnvironment::Variables { { "EXTRA", "1" }, { "PATH", "/extra:/more" } });
         QCOMPARE(environment["PATH"], "/mine:/usr/local/bin:" + added + ":/more:/extra");
+        QCOMPARE(environment["PYTHONPATH"], "/mine");
         QCOMPARE(environment["TEVOLTA_TEST"], "of the process");
         QCOMPARE(environment["NAME"], "second");
         QCOMPARE(environment["EXTRA"], "1");
