@@ -161,6 +161,7 @@ void ItemTransfer::run()
 void ItemTransfer::transferAll()
 {
     const auto beforeQuestion = [this] {
+        m_isLong = m_progress->isLong();
         m_progress.reset();
         m_inTransfer.reset();
     };
@@ -410,6 +411,8 @@ void ItemTransfer::finishOnDisk() const
     const ProgressPanel panel(displayTitle(m_item), message, std::chrono::seconds(1), {},
         ProgressPanel::Cancelling::Impossible);
     const WorkElsewhere work(message);
+    // Whoever finds it asleep takes the disk off.
+    const auto wakefulness = m_isLong ? stayAwake(message) : nullptr;
     waitForDisk(m_folder);
 }
 

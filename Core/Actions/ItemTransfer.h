@@ -68,6 +68,7 @@ private:
     bool m_isLatestTarget = false;
     std::optional<TargetDisk> m_disk;
     bool m_isDiskFull = false;
+    bool m_isLong = false;
     /// What lies in the folder by now.
     QStringList m_created;
     std::vector<FileError> m_leftOut;

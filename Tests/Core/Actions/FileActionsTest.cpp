@@ -17,6 +17,7 @@
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/TreeRemoval.h"
 #include "Platform/Base/Queues/Answer.h"
+#include "Platform/Desktop/Devices/SleepBlocker.h"
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/Failure.h"
 #include "Tests/Support/GnomeSession.h"
@@ -26,6 +27,7 @@
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedHelper.h"
 #include "Tests/Support/ScriptedVolumes.h"
+#include "Tests/Support/Substitute.h"
 
 #include <array>
 #include <csignal>
@@ -387,6 +389,25 @@ private Q_SLOTS:
         QTRY_COMPARE(actions.panels.openPanels(), 1);
         actions.panels.cancel();
         QVERIFY(!progress.add(1, items));
+    }
+
+    void theMachineStaysAwakeDuringALongCopy()
+    {
+        struct : SleepBlocker {
+            std::shared_ptr<void> block(Target, const QString&) override { return blocks; }
+            const std::shared_ptr<int> blocks = std::make_shared<int>();
+        } sleep;
+        const Substitute<SleepBlocker> substitute(sleep);
+        const ActionRunner actions;
+        std::optional<TransferProgress> progress(std::in_place, "Copy", "");
+        progress->add(1, {});
+        QCOMPARE(sleep.blocks.use_count(), 1);
+        const auto before = std::exchange(TransferProgress::beforeSleep, 0s);
+        progress->add(1, {});
+        TransferProgress::beforeSleep = before;
+        QCOMPARE(sleep.blocks.use_count(), 2);
+        progress.reset();
+        QCOMPARE(sleep.blocks.use_count(), 1);
     }
 
     void nobodyLogsOutUnaskedDuringACopy()
