@@ -229,8 +229,10 @@ void ItemTransfer::transfer(const QString& source)
 
 void ItemTransfer::requireSpace(const QString& source, const QString& destination) const
 {
-    const bool isRoomKnown = m_isDiskFull || m_disk->tellsRoom();
-    if (isRoomKnown && !m_disk->holds(source)
+    const bool isRoomKnown = m_disk->tellsRoom();
+    // Within its own disk a move takes none, nor does a copy that shares it with the original.
+    const bool takesRoom = !m_disk->holds(source) || (m_kind == Kind::Copy && isRoomKnown);
+    if (takesRoom && (isRoomKnown || m_isDiskFull)
         && m_progress->sizeOf(source) > qint64(SystemInformation::disk(m_folder).available))
         throw FileError::fromSystem(FileError::Access::Writing, ENOSPC, destination);
 }

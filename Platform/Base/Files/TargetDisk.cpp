@@ -3,6 +3,8 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
 
+#include <algorithm>
+#include <array>
 #include <linux/magic.h>
 #include <sys/vfs.h>
 
@@ -20,9 +22,10 @@ bool canTellRoom(const QString& folder)
     struct statfs disk;
     if (statfs(pathBytes(folder).constData(), &disk) != 0 || disk.f_blocks == 0)
         return false;
-    // These may compress what they get.
+    // These may compress what they get, or let a copy share it with its original.
     constexpr auto zfs = 0x2fc12fc1;
-    return disk.f_type != BTRFS_SUPER_MAGIC && disk.f_type != zfs;
+    constexpr std::array types { long(BTRFS_SUPER_MAGIC), long(XFS_SUPER_MAGIC), long(zfs) };
+    return std::ranges::find(types, disk.f_type) == types.end();
 }
 
 }

@@ -254,6 +254,17 @@ private Q_SLOTS:
         const auto length = read(news.number(), events.data(), events.size());
         const auto* first = reinterpret_cast<const inotify_event*>(events.data());
         QCOMPARE(length, ssize_t(sizeof(inotify_event) + first->len));
+
+        const auto folder = disk.path("folder");
+        const auto half = disk.path("half");
+        Files::makeFolder(folder);
+        Files::createFile(half, QByteArray(600'000, 'x'));
+        const FileDescriptor newsInside(inotify_init1(IN_NONBLOCK | IN_CLOEXEC));
+        inotify_add_watch(newsInside.number(), qPrintable(folder), IN_CREATE);
+        actions.alerts.answerNext("好");
+        QVERIFY(!actions.run(transfer(ActionType::copyTo, folder), { half }));
+        QCOMPARE(read(newsInside.number(), events.data(), events.size()), -1);
+        QVERIFY(actions.run(transfer(ActionType::moveTo, folder), { half }));
     }
 
     void whatComesFromADiscCanBeChanged()
