@@ -20,7 +20,8 @@ std::optional<quint64> deviceOf(const QString& folder)
 bool canTellRoom(const QString& folder)
 {
     struct statfs disk;
-    if (statfs(pathBytes(folder).constData(), &disk) != 0 || disk.f_blocks == 0)
+    // Some servers tell only how big they are.
+    if (statfs(pathBytes(folder).constData(), &disk) != 0 || disk.f_bavail == 0)
         return false;
     // These may compress what they get, or let a copy share it with its original.
     constexpr auto zfs = 0x2fc12fc1;
