@@ -87,7 +87,7 @@ function app.application.isRunning(bundleId) end
 ---@return Failure? failure
 function app.application.launch(bundleId, options) end
 
----Opens a file, a folder or a web page with the application that the desktop has for it.
+---Opens a file, a folder or a web page with the application that the desktop has for it, and doesn't wait for its window: before you type there, use `launch`.
 ---```lua
 ---app.application.open("https://example.org") --> true
 ---```
@@ -100,6 +100,15 @@ function app.application.open(path) end
 ---```lua
 ---local id = "org.xfce.mousepad"
 ---if app.application.isRunning(id) then app.application.quit(id) end
+---```
+---Who starts it again waits for its end first, or `launch` finds the one that is ending:
+---```lua
+---local id = "org.xfce.mousepad"
+---app.application.quit(id)
+---for _ = 1, 100 do
+---    if not app.application.isRunning(id) then app.application.launch(id) break end
+---    app.thread.sleep(100)
+---end
 ---```
 ---@param bundleId string
 ---@return boolean isAsked
