@@ -3,6 +3,8 @@
 ---Buttons, fields and the like in the windows of all programs. Permission: `window`.
 ---
 ---Programs tell of them for people who can't see the screen, some more than others. When a window seems empty, start its program anew: many tell only what was asked for before they began. Of a spreadsheet's cells only the first 500 are told. LibreOffice tells of each entry in its menus twice, and only the second can be clicked.
+---
+---What lies on tabs that others cover is left out. **Only GNOME's newer programs, such as its Text Editor, and a minimised Firefox tell of all tabs,** and nobody can see which is shown: there `setValue` may replace a text that isn't in sight, and `app.keyboard` is the better way.
 ---@class app.window.element
 app.window.element = {}
 
@@ -18,7 +20,7 @@ app.window.element = {}
 ---@field maxDepth? integer 10 unless given, 90 at most
 ---@field maxChildren? integer of each element, 200 unless given
 
----All that is in a window, but for tabs that others cover. To look for something, `find` is faster.
+---All that is in a window. To look for something, `find` is faster.
 ---```lua
 ---local top = assert(app.window.element.tree("Thunar", { maxDepth = 3 }))
 ---top.title --> "Thunar"
