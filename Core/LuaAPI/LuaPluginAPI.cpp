@@ -137,6 +137,21 @@ void LuaPluginAPI::showFailure(const LuaError& error)
     MainQueue::post([=] { DesktopWindows::afterMenus([=] { alert.ask(nullptr, wasRead); }); });
 }
 
+void LuaPluginAPI::postForUser(std::function<void()> task, ProgressPanel::Cancelling cancelling)
+{
+    constexpr auto longestSilence = std::chrono::seconds(2);
+    auto waiting = std::make_shared<ProgressPanel>(
+        m_currentPlugin ? m_currentPlugin->localizedName() : QString(),
+        localized("正在等待插件完成其他工作…"), longestSilence, ProgressPanel::OnCancel(),
+        cancelling);
+    m_queue->post([task = std::move(task), waiting = std::move(waiting)]() mutable {
+        const bool isWanted = !waiting->isCancelled();
+        waiting.reset();
+        if (isWanted)
+            task();
+    });
+}
+
 QString LuaPluginAPI::pluginId() const { return m_currentPlugin ? m_currentPlugin->id : QString(); }
 
 void LuaPluginAPI::setLocalization(std::shared_ptr<const PluginLocalization> localization)

@@ -2,6 +2,7 @@
 
 #include "Core/Lua/LuaEngine.h"
 #include "Core/LuaAPI/LuaAPIModule.h"
+#include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/SerialQueue.h"
 
@@ -146,6 +147,10 @@ public:
     void noteOnce(const QString& note);
     /// Shows why a callback has failed that carries out what the user has just asked for.
     void showFailure(const LuaError& error);
+    /// Runs what the user has just asked for when it is the plugin's turn. While the plugin still does
+    /// something else, a panel says so; who cancels there takes it back. From any thread.
+    void postForUser(std::function<void()> task,
+        ProgressPanel::Cancelling cancelling = ProgressPanel::Cancelling::Offered);
 
     // For the plugin host, from any thread.
 

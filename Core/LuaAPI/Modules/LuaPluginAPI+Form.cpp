@@ -83,6 +83,8 @@ void pollFormEvents(const std::shared_ptr<LuaPluginAPI>& api, const QString& for
             // Both go with the call.
             const auto work = std::make_shared<PluginWork>(api->dialogs(), api->currentPlugin());
             const auto submitted = std::make_shared<SubmittedForm>(formId);
+            // The form has gone, and nothing else would show that its time is still to come.
+            api->postForUser([] {}, ProgressPanel::Cancelling::Impossible);
             return callbacks.onSubmit.post({ event.data.value_or(Value::Dictionary()) },
                 [=, work = work](const LuaError& error) {
                     // Before the message, which lies in front of it.

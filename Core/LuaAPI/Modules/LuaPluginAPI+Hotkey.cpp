@@ -56,11 +56,12 @@ void fire(const HandleAddress& address, const std::weak_ptr<LuaPluginAPI>& plugi
         return;
     ++hotkey->calls;
     const auto work = std::make_shared<PluginWork>(api->dialogs(), api->currentPlugin());
-    hotkeys().deliver(address, {}, [id = address.id, plugin, work](const LuaError& error) {
+    const auto failed = [id = address.id, plugin, work](const LuaError& error) {
         Log::error(logTag, " Callback error for ", id, ": ", error);
         if (const auto api = plugin.lock())
             api->showFailure(error);
-    });
+    };
+    api->postForUser([=] { hotkeys().call(address, {}, failed); });
     address.queue->post([weak = std::weak_ptr(hotkey)] {
         if (const auto hotkey = weak.lock())
             --hotkey->calls;

@@ -2,13 +2,10 @@
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PluginWork.h"
-#include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginConsentQuestion.h"
 #include "Core/UI/PanelItems.h"
-#include "Core/UI/ProgressPanel.h"
 #include "Core/UI/StatusBarMenu.h"
 #include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Images/PictureFile.h"
@@ -116,15 +113,7 @@ void clicked(const HandleAddress& address, const QString& pluginId,
         if (const auto api = plugin.lock())
             api->showFailure(error);
     };
-    // For as long as the plugin does something else. Who cancels there takes the click back.
-    auto waiting = std::make_shared<ProgressPanel>(api->currentPlugin()->localizedName(),
-        localized("正在等待插件完成其他工作…"), std::chrono::seconds(2));
-    address.queue->post([=, waiting = std::move(waiting)]() mutable {
-        const bool isWanted = !waiting->isCancelled();
-        waiting.reset();
-        if (isWanted)
-            statusBarEntries().call(address, { *menuItemId }, failed);
-    });
+    api->postForUser([=] { statusBarEntries().call(address, { *menuItemId }, failed); });
 }
 
 LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)

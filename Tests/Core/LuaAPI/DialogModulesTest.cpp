@@ -194,6 +194,22 @@ private Q_SLOTS:
         QVERIFY(press(*openDialog("Branch"), "取消"));
     }
 
+    void aSubmittedFormTellsThatItWaits()
+    {
+        PluginSandbox sandbox;
+        sandbox.run("app.dialog.form { title = 'Marks', onSubmit = function() end,"
+                    " fields = { { type = 'text', id = 'name', label = 'Name' } } }");
+        QTRY_VERIFY(openDialog("Marks"));
+        QSemaphore otherWork;
+        sandbox.api().queue()->post([&] { otherWork.acquire(); });
+        const auto end = qScopeGuard([&] { otherWork.release(); });
+        QVERIFY(press(*openDialog("Marks"), "确定"));
+        // A panel with the plugin's name.
+        QTRY_VERIFY(openDialog("Sandbox"));
+        otherWork.release();
+        QTRY_VERIFY(!openDialog("Sandbox"));
+    }
+
     void aFormComesBackWhenItsInputWasNotStored()
     {
         ScriptedAlerts alerts;
