@@ -369,6 +369,9 @@ void ItemTransfer::workAsRoot(const QStringList& paths, const std::function<void
     const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
         ProgressPanel::Cancelling::Impossible);
     m_inTransfer.emplace(paths);
+    // The helper doesn't tell how far it is.
+    m_isLong = true;
+    const auto wakefulness = stayAwake(m_message);
     work();
 }
 
