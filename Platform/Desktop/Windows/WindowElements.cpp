@@ -416,6 +416,15 @@ void BusElements::press(const Element& element)
             throw failure(NotPressable);
         return;
     }
+    // The buttons for menus of GTK 4 hold the one that can be clicked.
+    const auto isButton
+        = [](const Facts& facts) { return facts.roleNumber == ATSPI_ROLE_PUSH_BUTTON; };
+    if (const auto facts = factsOf(element); isButton(facts)) {
+        const auto parts = factsOf(childrenOf(facts));
+        const auto inner = std::ranges::find_if(parts, isButton);
+        if (inner != parts.end())
+            return press(inner->element);
+    }
     chooseTab(element);
 }
 
