@@ -5,6 +5,7 @@
 #include "Platform/Base/Queues/Background.h"
 
 #include <algorithm>
+#include <QDir>
 
 using namespace std::chrono_literals;
 
@@ -17,6 +18,9 @@ bool isOnStick(const QString& path)
 {
     return path.startsWith("/media/") || path.startsWith("/run/media/");
 }
+
+/// Hidden files don't count: sync programs mark folders with them.
+bool hasContents(const QString& folder) { return !QDir(folder).isEmpty(); }
 
 /// Some systems mount sticks below "/media", others below "/run/media".
 QString onOtherSystem(const QString& path)
@@ -49,18 +53,31 @@ OtherComputer::OtherComputer(QStringList places, bool isThisOne)
     std::ranges::stable_sort(
         m_places, std::greater(), [](const Place& place) { return place.there.size(); });
 
-    if (!isKnown(0))
-        return;
+    if (isKnown(0))
+        findSynced({ places.first(), own.first() });
+}
+
+void OtherComputer::findSynced(Place synced)
+{
     // People often choose a folder of their own in the synced one, and call it the same everywhere.
-    Place synced { places.first(), own.first() };
+    const auto isPlace = [this](const Place& folder) {
+        return std::ranges::any_of(m_places, [&](const Place& place) {
+            return place.there == folder.there || place.here == folder.here;
+        });
+    };
     while (nameOf(synced.there) == nameOf(synced.here)) {
         const Place around { folderOf(synced.there), folderOf(synced.here) };
-        if (around.there.isEmpty() || around.here.isEmpty() || places.contains(around.there)
-            || own.contains(around.here))
+        if (around.there.isEmpty() || around.here.isEmpty() || isPlace(around))
             break;
         synced = around;
     }
     m_synced = synced;
+    // The backup may also have come on a stick, or by hand while that folder is synced here under
+    // its old name. Some sync programs make an empty one of that name.
+    const auto usual = usualPaths(synced.there);
+    const auto isInUse = [this](const QString& path) { return holds(hasContents, path); };
+    m_isSyncedHere = !isOnStick(synced.here)
+        && (usual.contains(synced.here) || std::ranges::none_of(usual, isInUse));
 }
 
 QString OtherComputer::pathHere(const QString& path)
@@ -70,24 +87,25 @@ QString OtherComputer::pathHere(const QString& path)
         return path;
     const auto old = isAbbreviated ? m_home + path.sliced(1) : path;
     auto candidates = usualPaths(old);
-    auto here = candidates.first();
+    auto likeliest = candidates.first();
+    if (m_synced && m_synced->contains(old)) {
+        const auto synced = m_synced->pathHere(old);
+        // What isn't there yet may be synced later.
+        if (m_isSyncedHere)
+            likeliest = synced;
+        // Standard folders may lie in it. They are ours, wherever these are.
+        const auto inner = std::ranges::count_if(m_places, [&](const Place& place) {
+            return place.contains(old) && m_synced->contains(place.there);
+        });
+        candidates.insert(m_isSyncedHere ? inner : candidates.size(), synced);
+    }
     if (m_isThisOne)
         candidates.prepend(old);
-    const bool isSynced = m_synced && m_synced->holds(old);
-    if (isSynced)
-        candidates.append(m_synced->pathHere(old));
-    candidates.append(onOtherSystem(here));
-    const auto found = std::ranges::find_if(candidates,
-        [this](const QString& candidate) { return !candidate.isEmpty() && isThere(candidate); });
-    if (found != candidates.end()) {
-        here = *found;
-    } else if (isSynced && !isOnStick(m_synced->here)) {
-        // It may be synced later. But the backup may also have come by hand, while that folder is
-        // synced here under its old name.
-        const auto usual = usualPaths(m_synced->there).first();
-        if (usual == m_synced->here || !isThere(usual))
-            here = m_synced->pathHere(old);
-    }
+    candidates.append(onOtherSystem(likeliest));
+    const auto found = std::ranges::find_if(candidates, [this](const QString& candidate) {
+        return !candidate.isEmpty() && holds(Files::exists, candidate);
+    });
+    const auto here = found == candidates.end() ? likeliest : *found;
     if (here == old)
         return path;
     return isAbbreviated ? abbreviatingWithTilde(here) : here;
@@ -97,18 +115,18 @@ QStringList OtherComputer::usualPaths(const QString& path) const
 {
     QStringList paths;
     for (const auto& place : m_places) {
-        if (place.holds(path))
+        if (place.contains(path))
             paths.append(place.pathHere(path));
     }
     return paths.isEmpty() ? QStringList { path } : paths;
 }
 
-bool OtherComputer::isThere(const QString& path)
+bool OtherComputer::holds(bool (*question)(const QString& path), const QString& path)
 {
     constexpr auto usualWait = 20ms;
     const auto start = std::chrono::steady_clock::now();
     const auto answer
-        = answerWithin(m_patience + usualWait, [path] { return Files::exists(path); });
+        = answerWithin(m_patience + usualWait, [question, path] { return question(path); });
     if (!answer)
         m_patience -= std::min(m_patience,
             std::chrono::duration_cast<std::chrono::milliseconds>(

@@ -19,18 +19,22 @@ private:
         QString there;
         QString here;
 
-        bool holds(const QString& path) const { return (path + '/').startsWith(there + '/'); }
+        bool contains(const QString& path) const { return (path + '/').startsWith(there + '/'); }
         QString pathHere(const QString& path) const { return here + path.sliced(there.size()); }
     };
+    void findSynced(Place synced);
     /// By the places that hold it, without the synced folder.
     QStringList usualPaths(const QString& path) const;
-    bool isThere(const QString& path);
+    /// False when its disk doesn't answer.
+    bool holds(bool (*question)(const QString& path), const QString& path);
 
     const bool m_isThisOne;
     QString m_home;
     /// The innermost first.
     QList<Place> m_places;
     std::optional<Place> m_synced;
+    /// Is it the same folder, and no copy?
+    bool m_isSyncedHere = false;
     /// For shares that have stopped answering. Hundreds of paths may lead there.
     std::chrono::milliseconds m_patience { 2000 };
 };

@@ -522,6 +522,10 @@ return Tool
         otherPlaces[2] = otherCloud + "/Documents";
         QCOMPARE(OtherComputer(otherPlaces).pathHere(otherCloud + "/Documents/Later"),
             otherCloud + "/Documents/Later");
+        Files::makeFolder(otherCloud + "/Documents");
+        Files::makeFolder(bob + "/Documents");
+        QCOMPARE(
+            OtherComputer(otherPlaces).pathHere(otherCloud + "/Documents"), bob + "/Documents");
         // There and here a folder in it was chosen.
         otherPlaces = places;
         otherPlaces[0] = "/home/anna/Dropbox/Apps/Chosen";
@@ -533,6 +537,9 @@ return Tool
         // Here a copy of it was chosen.
         otherPlaces = placesOfUser();
         otherPlaces[0] = bob + "/Dropbox";
+        // Its program has made an empty one as well.
+        Files::makeFolder(bob + "/Dropbox/.mark");
+        QCOMPARE(OtherComputer(otherPlaces).pathHere("~/Dropbox"), otherCloud);
         QCOMPARE(
             OtherComputer(otherPlaces).pathHere("~/Dropbox/Projects"), otherCloud + "/Projects");
         Files::makeFolder(bob + "/Dropbox/Projects");
@@ -544,7 +551,7 @@ return Tool
         // Here the documents have got another folder since.
         otherPlaces[2] = bob + "/Dropbox";
         QCOMPARE(OtherComputer(otherPlaces).pathHere("~/Dropbox/Projects"), "~/Dropbox/Projects");
-        Files::makeFolder(cloud());
+        Files::makeFolder(cloud() + "/Shared");
         QCOMPARE(restore(), "");
         QCOMPARE(Files::requiredAttributes(program).permissions & 0100, 0100);
         QCOMPARE(Files::requiredAttributes(letter).permissions & 0111, 0);
