@@ -1,16 +1,34 @@
 #include "Platform/Desktop/Look/DesktopScale.h"
 
+#include "Platform/Base/Session/CurrentDesktop.h"
 #include "Platform/Desktop/Windows/XSettings.h"
 
 #include <algorithm>
 
 namespace {
 
-constexpr auto variable = "QT_SCALE_FACTOR";
+constexpr auto factorName = "QT_SCALE_FACTOR";
+constexpr auto densityName = "QT_FONT_DPI";
+
+/// MATE gives both to all that it starts. Qt would keep to them when somebody chooses another
+/// scale, and they leave out larger fonts.
+bool areOfSession()
+{
+    return currentDesktop().contains("MATE") && qEnvironmentVariableIsSet(factorName)
+        && qEnvironmentVariableIsSet(densityName);
+}
+
+void restore(const char* name, const QByteArray& value)
+{
+    if (value.isNull())
+        qunsetenv(name);
+    else
+        qputenv(name, value);
+}
 
 bool isChosenForQt()
 {
-    return std::ranges::any_of(std::array { variable, "QT_SCREEN_SCALE_FACTORS", "QT_FONT_DPI",
+    return std::ranges::any_of(std::array { factorName, densityName, "QT_SCREEN_SCALE_FACTORS",
                                    "QT_ENABLE_HIGHDPI_SCALING", "QT_USE_PHYSICAL_DPI" },
         [](const char* name) { return qEnvironmentVariableIsSet(name); });
 }
@@ -53,7 +71,13 @@ double fontScale(const XSettings& settings)
 }
 
 DesktopScale::DesktopScale()
+    : m_factorBefore(qgetenv(factorName))
+    , m_densityBefore(qgetenv(densityName))
 {
+    if (areOfSession()) {
+        qunsetenv(factorName);
+        qunsetenv(densityName);
+    }
     if (isChosenForQt())
         return;
     const auto display = XDisplay::open();
@@ -62,11 +86,11 @@ DesktopScale::DesktopScale()
     const auto settings = XSettings::read(*display);
     const auto scale = windowScale(settings, *display) * fontScale(settings);
     if (scale > 1)
-        m_isSet = qputenv(variable, QByteArray::number(scale));
+        qputenv(factorName, QByteArray::number(scale));
 }
 
 DesktopScale::~DesktopScale()
 {
-    if (m_isSet)
-        qunsetenv(variable);
+    restore(factorName, m_factorBefore);
+    restore(densityName, m_densityBefore);
 }

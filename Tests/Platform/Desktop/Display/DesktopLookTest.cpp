@@ -446,6 +446,25 @@ private Q_SLOTS:
         qunsetenv("QT_SCALE_FACTOR");
     }
 
+    void followsTheDesktopAlsoWhenMateStartsIt()
+    {
+        SettingsProgram settings;
+        settings.tell("Greyish", 2, "Sans 14");
+        qputenv("XDG_CURRENT_DESKTOP", "MATE");
+        qputenv("QT_SCALE_FACTOR", "1");
+        qputenv("QT_FONT_DPI", "96");
+        {
+            const DesktopScale forApplication;
+            QCOMPARE(qgetenv("QT_SCALE_FACTOR"), "2.8");
+            QVERIFY(!qEnvironmentVariableIsSet("QT_FONT_DPI"));
+        }
+        // For the programs that this one starts.
+        QCOMPARE(qgetenv("QT_SCALE_FACTOR"), "1");
+        QCOMPARE(qgetenv("QT_FONT_DPI"), "96");
+        for (const auto* name : { "XDG_CURRENT_DESKTOP", "QT_SCALE_FACTOR", "QT_FONT_DPI" })
+            qunsetenv(name);
+    }
+
 private:
     inline static SettingsProgram* m_atStart = nullptr;
 };
