@@ -118,7 +118,7 @@ Value ElementKinds::valueOf(const Facts& facts, const std::optional<QVariant>& a
     if (isNumber(facts.roleNumber))
         return answer ? Value(answer->toDouble()) : Value();
     // Labels of some programs have no text but their name.
-    if (facts.roleNumber == ATSPI_ROLE_LABEL && !answer)
+    if (facts.roleNumber == ATSPI_ROLE_LABEL && answer.value_or(QVariant()).toString().isEmpty())
         return facts.title;
     return answer ? Value(answer->toString()) : Value();
 }
