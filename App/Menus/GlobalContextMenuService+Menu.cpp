@@ -136,7 +136,8 @@ void GlobalContextMenuService::replayClick(const QPoint& point, MenuTrigger trig
         if (!isPosted)
             return;
         // The tap asks about the press later, on this thread.
-        m_ignoreNextEvent = m_isEnabled && m_settings.buttons().contains(button);
+        if (m_isEnabled && m_settings.buttons().contains(button))
+            m_ownPress = QDeadlineTimer(2 * PointerTap::longestAnswer);
         Log::debug("[GlobalContextMenu] Click passed on to the file manager");
     });
 }

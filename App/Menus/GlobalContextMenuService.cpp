@@ -126,10 +126,10 @@ PointerTap::Answer GlobalContextMenuService::handleEvent(const PointerTap::Event
         if (m_isEnabled)
             Log::warning("[GlobalContextMenu] Event tap was disabled, re-enabling");
         // Our own press has gone by as well.
-        m_ignoreNextEvent = false;
+        m_ownPress = {};
         return Answer::Pass;
     }
-    if (std::exchange(m_ignoreNextEvent, false)) {
+    if (!std::exchange(m_ownPress, {}).hasExpired()) {
         Log::debug("[GlobalContextMenu] Passing through our own synthetic event");
         return Answer::Pass;
     }

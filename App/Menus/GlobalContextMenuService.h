@@ -9,6 +9,7 @@
 #include <chrono>
 #include <memory>
 #include <optional>
+#include <QDeadlineTimer>
 #include <QObject>
 
 class ClickedPlace;
@@ -90,8 +91,9 @@ private:
     bool m_isEnabled = false;
     /// From the press of the button until the menu has closed; other clicks are lost meanwhile.
     bool m_isMenuShowing = false;
-    /// The next press is our own and meant for the file manager.
-    bool m_ignoreNextEvent = false;
+    /// Until then the next press is our own and meant for the file manager. An open menu of another
+    /// program may have taken it before the tap.
+    QDeadlineTimer m_ownPress;
     std::optional<QPoint> m_lastMouseLocation;
     std::optional<MenuContext> m_cachedMenuContext;
     std::unique_ptr<ClipboardLoan> m_clipboardLoan;

@@ -377,6 +377,14 @@ private Q_SLOTS:
         session.menus.choice = "系统右键菜单";
         QVERIFY(session.swallows(right, folder));
         QTRY_COMPARE(session.desktop.passed, QList { points[folder] });
+
+        const auto usual = std::exchange(PointerTap::longestAnswer, 0ms);
+        const auto restore = qScopeGuard([&] { PointerTap::longestAnswer = usual; });
+        session.desktop.isPointerTaken = true;
+        session.desktop.posted.clear();
+        QVERIFY(session.swallows(right, folder));
+        QTRY_VERIFY(!session.desktop.posted.isEmpty());
+        // The next click is the user's.
         QVERIFY(session.swallows(right, folder));
     }
 

@@ -49,7 +49,7 @@ bool ScriptedDesktop::post(const QList<InputPoster::Record>& records)
     posted.append(records);
     // The server hands clicks that a program makes to the tap as well, a moment later.
     for (const auto& record : records) {
-        if (record.kind != InputPoster::Record::Kind::ButtonDown)
+        if (record.kind != InputPoster::Record::Kind::ButtonDown || isPointerTaken)
             continue;
         MainQueue::post([this, record] {
             if (press(record.button, record.point) == PointerTap::Answer::Pass)

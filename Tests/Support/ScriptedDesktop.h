@@ -54,6 +54,8 @@ public:
     QList<InputPoster::Record> posted;
     /// Posted clicks that the tap let pass.
     QList<QPoint> passed;
+    /// Another program's menu is open, and all clicks go there.
+    bool isPointerTaken = false;
     int copyCommands = 0;
     /// The file manager can show our menu.
     bool hasMenu = true;
