@@ -4,7 +4,7 @@
 ---
 ---Programs tell of them for people who can't see the screen, some more than others. When a window seems empty, start its program anew: many tell only what was asked for before they began. Of a spreadsheet's cells only the first 500 are told. LibreOffice tells of each entry in its menus twice, and only the second can be clicked.
 ---
----What lies on tabs that others cover is left out. **Only GNOME's newer programs, such as its Text Editor, and a minimised Firefox tell of all tabs,** and nobody can see which is shown: there `setValue` may replace a text that isn't in sight, and `app.keyboard` is the better way.
+---What nobody sees, such as the pages of other tabs, is left out; the entries of closed menus are there. **Only GNOME's newer programs, such as its Text Editor, and a minimised Firefox tell of all tabs,** and nobody can see which is shown: there `setValue` may replace a text that isn't in sight, and `app.keyboard` is the better way.
 ---@class app.window.element
 app.window.element = {}
 

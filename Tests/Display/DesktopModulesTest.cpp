@@ -720,7 +720,7 @@ private Q_SLOTS:
         QCOMPARE(m_sandbox.result("return app.application.forceQuit(editor)"), "true");
     }
 
-    void pagesThatOthersCover()
+    void whatNobodySees()
     {
         constexpr int scrollPane = 49;
         constexpr int showing = 25;
@@ -728,11 +728,18 @@ private Q_SLOTS:
         auto pageInUse = page;
         pageInUse.state = 1ULL << showing;
         const auto count = [](const QList<WindowElements::Facts>& siblings) {
-            return ElementKinds::withoutCoveredPages(siblings).size();
+            return ElementKinds::withoutHidden(siblings).size();
         };
         QCOMPARE(count({ {}, page, pageInUse, page }), 2);
         // A minimised window shows none.
         QCOMPARE(count({ {}, page, page }), 3);
+        // Closed menus are hidden like a dialog's other pages.
+        constexpr int menuItem = 35;
+        constexpr int button = 43;
+        constexpr quint64 isEnabled = 1ULL << 8;
+        QCOMPARE(count({ { .roleNumber = menuItem, .state = isEnabled },
+                     { .roleNumber = button, .state = isEnabled } }),
+            1);
     }
 
     void elementsThatKeepTheirValue()

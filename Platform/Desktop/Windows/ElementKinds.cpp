@@ -98,7 +98,7 @@ bool ElementKinds::isCoveredTab(const Facts& facts)
     return facts.roleNumber == ATSPI_ROLE_PAGE_TAB && !has(facts, ATSPI_STATE_SELECTED);
 }
 
-QList<Facts> ElementKinds::withoutCoveredPages(QList<Facts> siblings)
+QList<Facts> ElementKinds::withoutHidden(QList<Facts> siblings)
 {
     const auto isPage = [](bool isShown) {
         return [isShown](const Facts& facts) {
@@ -108,6 +108,11 @@ QList<Facts> ElementKinds::withoutCoveredPages(QList<Facts> siblings)
     };
     if (std::ranges::any_of(siblings, isPage(true)))
         siblings.removeIf(isPage(false));
+    siblings.removeIf([](const Facts& facts) {
+        const auto role = roleOf(facts);
+        return facts.state != 0 && !has(facts, ATSPI_STATE_VISIBLE)
+            && !has(facts, ATSPI_STATE_SHOWING) && role != "AXMenu" && role != "AXMenuItem";
+    });
     return siblings;
 }
 

@@ -16,9 +16,9 @@ bool isNumber(quint32 role);
 bool isCheckable(quint32 role);
 /// A tab that isn't chosen. Some programs keep what lies on it below it.
 bool isCoveredTab(const WindowElements::Facts& facts);
-/// Browsers keep the pages of all tabs beside each other. Those that nobody sees are left out,
-/// unless the whole window is minimised.
-QList<WindowElements::Facts> withoutCoveredPages(QList<WindowElements::Facts> siblings);
+/// Without what nobody sees: programs tell of hidden pages, too, and browsers of those of all tabs,
+/// unless the whole window is minimised. The entries of closed menus stay.
+QList<WindowElements::Facts> withoutHidden(QList<WindowElements::Facts> siblings);
 
 /// With the text or number that the program has answered, if it has any.
 Value valueOf(const WindowElements::Facts& facts, const std::optional<QVariant>& answer);

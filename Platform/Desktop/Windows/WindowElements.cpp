@@ -606,7 +606,11 @@ BusElements::Call BusElements::askValue(const Facts& facts) const
 
 QList<Facts> WindowElements::shownChildren(const Facts& parent, qsizetype limit)
 {
-    return isCoveredTab(parent) ? QList<Facts>() : withoutCoveredPages(children(parent, limit));
+    if (isCoveredTab(parent))
+        return {};
+    const auto all = children(parent, limit);
+    // What can be chosen in a closed list counts, too.
+    return parent.roleNumber == ATSPI_ROLE_COMBO_BOX ? all : withoutHidden(all);
 }
 
 std::unique_ptr<WindowElements> WindowElements::open() { return std::make_unique<BusElements>(); }
