@@ -53,7 +53,7 @@ QStringList namesIn(const QString& folder, const QString& name)
         if (const auto translated = texts.interpolate(name); translated != untranslated)
             names.append(PlainText::name(translated));
     }
-    return names;
+    return names.isEmpty() ? QStringList { PlainText::name(untranslated) } : names;
 }
 
 std::optional<PackageManifest> readFolder(const QString& folder)

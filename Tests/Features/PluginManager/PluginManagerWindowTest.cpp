@@ -865,6 +865,11 @@ private Q_SLOTS:
         QVERIFY(!PackageManifest::read(source.path("nothing.zip")));
         QTRY_VERIFY(hasLeftNothing());
 
+        // An update of one that lacks the translation is still the same plugin.
+        source.set("name", "{{untranslated}}");
+        const auto untranslated = PackageManifest::read(source.folder());
+        QVERIFY(untranslated->sharesName(*untranslated));
+
         const MemoryDisk disk("nr_inodes=1");
         if (!disk.isMounted())
             QSKIP("needs the right to mount");
