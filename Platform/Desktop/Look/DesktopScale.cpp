@@ -4,6 +4,7 @@
 #include "Platform/Desktop/Windows/XSettings.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -50,9 +51,15 @@ double windowScale(const XSettings& settings, const XDisplay& display)
     // Under Wayland the compositor tells each window.
     if (!XDisplay::hasAllWindows())
         return 1;
+    const auto own = ownScale(display);
     // Where both are set, as on other desktops, they mean the same enlargement.
-    return std::max(
-        1.0, settings.number("Gdk/WindowScalingFactor").value_or(1) / ownScale(display));
+    const auto wanted
+        = std::max(own, double(settings.number("Gdk/WindowScalingFactor").value_or(1)));
+    // Some screens ask for 4 % more, say. Nobody sees that, but everything would lie between the
+    // pixels, and Qt leaves black lines beside menus then.
+    constexpr double visible = 0.05;
+    const auto whole = std::round(wanted);
+    return (std::abs(wanted / whole - 1) < visible ? whole : wanted) / own;
 }
 
 /// Our sizes are meant for the fonts that desktops come with. With a larger one everything grows,
@@ -85,8 +92,8 @@ DesktopScale::DesktopScale()
         return;
     const auto settings = XSettings::read(*display);
     const auto scale = windowScale(settings, *display) * fontScale(settings);
-    if (scale > 1)
-        qputenv(factorName, QByteArray::number(scale));
+    if (scale != 1)
+        qputenv(factorName, QByteArray::number(scale, 'g', 15));
 }
 
 DesktopScale::~DesktopScale()

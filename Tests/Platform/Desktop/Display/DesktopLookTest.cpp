@@ -422,6 +422,8 @@ private Q_SLOTS:
         row("twice", 2, "Sans 10", "", "", "2");
         row("Qt enlarges by the fonts", 2, "Sans 10", "192", "", "");
         row("Qt enlarges a little", 2, "Sans 10", "120", "", "1.6");
+        row("a little is none", 1, "Sans 10", "100", "", "0.96");
+        row("twice and a little", 2, "Sans 10", "200", "", "0.96");
         row("the user wants another", 2, "Sans 14", "", "1.5", "1.5");
         row("larger font", 1, "Noto Sans Bold 14", "", "", "1.4");
         row("larger font, twice", 2, "Sans 12.5", "", "", "2.5");
