@@ -204,17 +204,20 @@ void PreferencesDataViewController::describeState()
 
 void PreferencesDataViewController::updateStatus()
 {
+    const auto& cloud = CloudFolder::shared();
+    const bool isAvailable = CloudStorage::shared().isAvailable();
+    // A server that stops answering in the middle is given some minutes.
+    const bool isAwaited
+        = m_isTransferring ? m_hadFolder : !cloud.isKnown().value() && !cloud.path().isEmpty();
+    if (!isAvailable && isAwaited) {
+        show(*m_status, localized("正在等待磁盘响应…"));
+        m_status->setTextColor(SystemColor::SecondaryLabel);
+        return;
+    }
     if (m_isTransferring) {
         show(*m_status,
             m_transferStatus.isEmpty() ? localized("正在与 iCloud 同步，请稍候…")
                                        : m_transferStatus);
-        m_status->setTextColor(SystemColor::SecondaryLabel);
-        return;
-    }
-    const auto& cloud = CloudFolder::shared();
-    const bool isAvailable = CloudStorage::shared().isAvailable();
-    if (!isAvailable && !cloud.isKnown().value() && !cloud.path().isEmpty()) {
-        show(*m_status, localized("正在等待磁盘响应…"));
         m_status->setTextColor(SystemColor::SecondaryLabel);
         return;
     }
@@ -433,6 +436,7 @@ void PreferencesDataViewController::autoBackupClicked(bool isOn)
 void PreferencesDataViewController::setTransferring(bool isTransferring)
 {
     m_isTransferring = isTransferring;
+    m_hadFolder = CloudStorage::shared().isAvailable();
     m_transferStatus.clear();
     if (isTransferring)
         m_spinner->startAnimation();

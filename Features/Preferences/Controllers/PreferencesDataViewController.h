@@ -57,6 +57,8 @@ private:
 
     QString m_transferStatus;
     bool m_isTransferring = false;
+    /// When the transfer began.
+    bool m_hadFolder = false;
     bool m_isLooking = false;
     bool m_isLastBackupGone = false;
     /// While the pane is on screen.
