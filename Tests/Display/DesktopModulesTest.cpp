@@ -489,6 +489,14 @@ private Q_SLOTS:
                                   " [["
                      + file + "]] } }) return { isRunning, app.window.focused().bundleId }"),
             "[true,\"org.xfce.mousepad\"]");
+        DesktopWindows::shared().activate(DesktopWindows::WindowId(window.winId()));
+        QTRY_COMPARE(m_sandbox.result("return (app.window.focused() or {}).title"), "\"In use\"");
+        QCOMPARE(m_sandbox.result("local isRunning = app.application.launch(editor, { arguments = {"
+                                  " [["
+                     + file
+                     + "]] }, background = true })"
+                       " return { isRunning, app.window.focused().title }"),
+            "[true,\"In use\"]");
         QCOMPARE(m_sandbox.result("return app.application.quit(editor)"), "true");
         QTRY_COMPARE(m_sandbox.result("return app.application.isRunning(editor)"), "false");
     }

@@ -110,7 +110,7 @@ void keepBehind(const ApplicationLaunch& launch, const QSet<quint32>& known,
         const auto active = desktop.activeWindow();
         bool hasKeys = !active;
         for (const auto& window : newWindows(launch.application, known)) {
-            hasKeys = hasKeys || window.id == active;
+            hasKeys = hasKeys || (window.id == active && active != inUse);
             if (launch.isHidden && !window.isMinimized) {
                 WindowControl::shared().minimize(window);
                 lastChange = Clock::now();
@@ -174,9 +174,12 @@ bool run(const ApplicationLaunch& launch)
 
     const bool keepsKeys = launch.isHidden || launch.isInBackground;
     // It may show what it was handed in the window that it has.
-    if (already && !launch.arguments.isEmpty() && !keepsKeys) {
+    if (already && !launch.arguments.isEmpty()) {
+        const bool isInFront = waitForKeys(launch, {});
+        if (launch.isInBackground && !launch.isHidden)
+            keepBehind(launch, {}, inUse);
         // Minimised windows often stay so.
-        if (!waitForKeys(launch, {}))
+        else if (launch.isHidden || !isInFront)
             showRunning(launch, *already);
         return true;
     }
