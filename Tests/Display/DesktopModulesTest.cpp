@@ -484,11 +484,12 @@ private Q_SLOTS:
             "[true,\"In use\"]");
         // What is typed next is meant for the file.
         const auto file = m_container.path("a.txt");
-        Files::writeContents(file, "");
-        QCOMPARE(m_sandbox.result("local isRunning = app.application.launch(editor, { arguments = {"
-                                  " [["
-                     + file + "]] } }) return { isRunning, app.window.focused().bundleId }"),
-            "[true,\"org.xfce.mousepad\"]");
+        for (const auto& path : { m_container.path("b.txt"), file }) {
+            Files::writeContents(path, "");
+            QCOMPARE(m_sandbox.result("app.application.launch(editor, { arguments = { [[" + path
+                         + "]] } }) return (app.window.focused().title:match('%w%.txt'))"),
+                '"' + path.right(5) + '"');
+        }
         DesktopWindows::shared().activate(DesktopWindows::WindowId(window.winId()));
         QTRY_COMPARE(m_sandbox.result("return (app.window.focused() or {}).title"), "\"In use\"");
         QCOMPARE(m_sandbox.result("local isRunning = app.application.launch(editor, { arguments = {"

@@ -124,16 +124,30 @@ void keepBehind(const ApplicationLaunch& launch, const QSet<quint32>& known,
     }
 }
 
-/// What is typed next is meant for the application's window, a new one when some are known.
-bool waitForKeys(const ApplicationLaunch& launch, const QSet<quint32>& known)
+/// The window in use with its title, which tells of another document in the same window.
+std::pair<std::optional<quint32>, QString> shownNow()
+{
+    const auto active = DesktopWindows::shared().activeWindow();
+    const auto windows = ordinaryWindows();
+    const auto window = std::ranges::find(windows, active, &Window::id);
+    const auto facts
+        = window == windows.end() ? std::nullopt : WindowControl::shared().facts(*window);
+    return { active, facts ? facts->title : QString() };
+}
+
+/// What is typed next is meant for what the application shows then, in a new window when some are
+/// known.
+bool waitForKeys(const ApplicationLaunch& launch, const QSet<quint32>& known,
+    const std::pair<std::optional<quint32>, QString>& before)
 {
     constexpr auto longest = std::chrono::seconds(2);
     return waitUntil(
         longest,
         [&] {
-            const auto active = DesktopWindows::shared().activeWindow();
-            return std::ranges::any_of(newWindows(launch.application, known),
-                [&](const Window& window) { return window.id == active; });
+            const auto now = shownNow();
+            return now != before
+                && std::ranges::any_of(newWindows(launch.application, known),
+                    [&](const Window& window) { return window.id == now.first; });
         },
         betweenLooks);
 }
@@ -161,7 +175,8 @@ bool run(const ApplicationLaunch& launch)
     QSet<quint32> known;
     for (const auto& window : ordinaryWindows())
         known.insert(window.id);
-    const auto inUse = DesktopWindows::shared().activeWindow();
+    const auto before = shownNow();
+    const auto inUse = before.first;
     requireProgram(launch.application);
     bool isStarted = true;
     if (launch.arguments.isEmpty())
@@ -175,7 +190,7 @@ bool run(const ApplicationLaunch& launch)
     const bool keepsKeys = launch.isHidden || launch.isInBackground;
     // It may show what it was handed in the window that it has.
     if (already && !launch.arguments.isEmpty()) {
-        const bool isInFront = waitForKeys(launch, {});
+        const bool isInFront = waitForKeys(launch, {}, before);
         if (launch.isInBackground && !launch.isHidden)
             keepBehind(launch, {}, inUse);
         // Minimised windows often stay so.
@@ -187,7 +202,7 @@ bool run(const ApplicationLaunch& launch)
     if (hasWindow && keepsKeys)
         keepBehind(launch, known, inUse);
     else if (hasWindow)
-        waitForKeys(launch, known);
+        waitForKeys(launch, known, before);
     return hasWindow || running(launch.application);
 }
 
