@@ -39,6 +39,9 @@ bool isTrap(const QString& address)
         && (!file.isFile() || QImageReader::imageFormat(address).startsWith("svg"));
 }
 
+/// No drawing has that much, but a small compressed one may hold enough to fill the memory.
+constexpr qsizetype longestText = 100'000'000;
+
 /// Also of a compressed one.
 QByteArray textOf(const QFileDevice& drawing)
 {
@@ -47,7 +50,7 @@ QByteArray textOf(const QFileDevice& drawing)
     const std::unique_ptr<gzFile_s, int (*)(gzFile)> file(gzopen(path.constData(), "rb"), gzclose);
     QByteArray text;
     QByteArray piece(1 << 16, Qt::Uninitialized);
-    for (int size = 1; file && size > 0;) {
+    for (int size = 1; file && size > 0 && text.size() <= longestText;) {
         size = gzread(file.get(), piece.data(), uint(piece.size()));
         text.append(piece.constData(), std::max(size, 0));
     }
@@ -76,5 +79,6 @@ QStringList LinkedPictures::in(const QByteArray& drawing)
 
 bool LinkedPictures::areTraps(const QFileDevice& drawing)
 {
-    return std::ranges::any_of(in(textOf(drawing)), isTrap);
+    const auto text = textOf(drawing);
+    return text.size() > longestText || std::ranges::any_of(in(text), isTrap);
 }

@@ -10,7 +10,7 @@ namespace LinkedPictures {
 
 /// The addresses in a drawing's text but for photos that lie in it.
 QStringList in(const QByteArray& drawing);
-/// Would Qt get stuck in one of them? Other pictures do no harm.
+/// Would Qt get stuck in one of them, or in the drawing's own length? Other pictures do no harm.
 bool areTraps(const QFileDevice& drawing);
 
 }

@@ -11,6 +11,7 @@
 #include <QDataStream>
 #include <QImage>
 #include <QPainter>
+#include <QProcess>
 #include <QTest>
 #include <sys/stat.h>
 
@@ -288,9 +289,18 @@ private Q_SLOTS:
         }
     }
 
-    /// Qt would read the pipe for ever, and the drawing in the drawing until it crashes.
+    /// Qt would read the pipe for ever, and the drawing in the drawing until it crashes. The packed
+    /// one has more text than many machines have memory.
     void drawingsLeadIntoNoTrap()
     {
+        QCOMPARE(QProcess::execute("sh",
+                     { "-c",
+                         "(echo '<svg xmlns=\"http://www.w3.org/2000/svg\" width=\"8\" height=\"8\">';"
+                         " yes '<g/>' | head -c 101M; echo '</svg>') | gzip -1 > \"$0\"",
+                         m_folder + "long.svgz" }),
+            0);
+        QCOMPARE(m_sandbox->result("return (i.convert(folder .. 'long.svgz', folder .. 'a.png'))"),
+            "false");
         const auto call = "return (i.convert(folder .. 'links.svg', folder .. 'links.png'))";
         for (const QString name : { "a.png", "pipe", "links.svg", "missing.png" }) {
             Files::replaceContents(m_folder + "links.svg",
