@@ -7,6 +7,7 @@
 #include "Platform/Base/Files/SystemText.h"
 #include "Platform/Base/SystemError.h"
 
+#include <limits>
 #include <pwd.h>
 #include <QDir>
 #include <QFile>
@@ -51,6 +52,14 @@ std::optional<QString> nameIn(const QString& folder, const QString& device)
     return std::nullopt;
 }
 
+/// Servers without a limit tell of more than there are numbers for.
+quint64 bytesIn(quint64 blocks, quint64 blockSize)
+{
+    qint64 bytes = 0;
+    return __builtin_mul_overflow(blocks, blockSize, &bytes) ? std::numeric_limits<qint64>::max()
+                                                             : bytes;
+}
+
 }
 
 QString SystemInformation::kernelRelease() { return QSysInfo::kernelVersion(); }
@@ -92,7 +101,7 @@ SystemInformation::Space SystemInformation::disk(const QString& path)
     struct statvfs space { };
     if (statvfs(pathBytes(path).constData(), &space) != 0)
         throw SystemError();
-    return { quint64(space.f_blocks) * space.f_frsize, quint64(space.f_bavail) * space.f_frsize };
+    return { bytesIn(space.f_blocks, space.f_frsize), bytesIn(space.f_bavail, space.f_frsize) };
 }
 
 QString SystemInformation::deviceModel()

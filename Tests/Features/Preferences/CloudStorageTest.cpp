@@ -1487,6 +1487,9 @@ return Tool
         }
         disk.room = 0;
         backUp("fifth");
+        // A server without a limit tells of as much as its number holds.
+        disk.room = -4096;
+        QCOMPARE(lackingRoom(documents(), 1), 0);
         disk.room = Disk::real;
         for (const auto& name : ofOthers)
             QVERIFY(earlier().contains(name));
