@@ -152,7 +152,7 @@ private Q_SLOTS:
         };
         pane.view()->show();
         QVERIFY(shows("正在检查…"));
-        QTRY_VERIFY_WITH_TIMEOUT(shows("不接受当前账户或这份程序"), patience);
+        QTRY_VERIFY_WITH_TIMEOUT(shows("无法使用，请重新安装"), patience);
     }
 
     void runsNothingThatOrdinaryUsersCanChange()

@@ -111,7 +111,7 @@ void PreferencesDiagnosticsViewController::updateRootPermissionStatus()
         if (isOwnProgramReplaced())
             show(localized("重新打开 Tevolta Pro 后可用"), SystemColor::Orange);
         else if (!isServed.value())
-            show(localized("不接受当前账户或这份程序"), SystemColor::Orange);
+            show(localized("无法使用，请重新安装"), SystemColor::Orange);
         else
             show(installed ? localized("✓ 正常 (v%@)", *installed) : localized("✓ 正常"),
                 SystemColor::Green);
@@ -125,7 +125,8 @@ void PreferencesDiagnosticsViewController::reinstallHelper()
         HelperInstaller::install();
         XPCConnectionManager::shared().invalidateAllConnections();
         if (!HelperVersion::servesThisProgram())
-            throw AppError("Preferences", 1, localized("Root 权限助手已安装，但不接受这份程序。"));
+            throw AppError(
+                "Preferences", 1, localized("Root 权限助手已安装，但没有响应，或不接受这份程序。"));
     };
     inBackground(this, install, std::bind_front(&Pane::finishReinstallation, this));
 }
