@@ -45,8 +45,8 @@ private:
             m_cell.append('"');
     }
 
-    /// Within a cell, as in `5" pipe`, it is an ordinary character unless it and the next one hold
-    /// a delimiter.
+    /// Within a cell, as in `5" pipe`, it is an ordinary character unless it and the next one stand
+    /// close around a text with a delimiter in it.
     bool isAtOpeningQuote() const
     {
         if (m_text[m_position] != '"' || m_cell.isEmpty())
@@ -54,8 +54,10 @@ private:
         const auto rest = m_text.sliced(m_position + 1);
         const auto end = std::ranges::find_if(
             rest, [](QChar character) { return QStringView(u"\"\r\n").contains(character); });
-        return end != rest.end() && *end == '"'
-            && rest.first(end - rest.begin()).contains(m_delimiter);
+        const auto between = rest.first(end - rest.begin());
+        return end != rest.end() && *end == '"' && between.contains(m_delimiter)
+            && between.trimmed().size() == between.size() && !between.startsWith(m_delimiter)
+            && !between.endsWith(m_delimiter);
     }
 
     void readPlain()

@@ -181,9 +181,10 @@ return { app.csv.generate({ { 1, true, "a;b" }, { 'q"' } }, { delimiter = ";" })
 
 ---- CSV as people write it
 local c = app.csv
-return { c.parse('x"a,b"y\r\n\nlast'), c.parse('5" pipe,a\n6" "x" pipe'), c.parse("a;b;;", { delimiter = ";," }), c.parse('"open\n,'),
+return { c.parse('x"a,b"y\r\n\nlast'), c.parse('5" pipe,a\n6" "x" pipe'),
+    c.parse('The "good" one,"a, b"\n5",6" x\n5" x,6" x\n5"x,"a"'), c.parse("a;b;;", { delimiter = ";," }), c.parse('"open\n,'),
     c.parse("k,k,z\n1,2\n1,2,3,4", { header = true }), c.parse("k", { header = true }), c.parse("") }
---> [[["xa,by"],[""],["last"]],[["5\" pipe","a"],["6\" \"x\" pipe"]],[["a","b","",""]],[["open\n,"]],[{"k":"2"},{"k":"2","z":"3"}],{},{}]
+--> [[["xa,by"],[""],["last"]],[["5\" pipe","a"],["6\" \"x\" pipe"]],[["The \"good\" one","a, b"],["5\"","6\" x"],["5\" x","6\" x"],["5\"x","a"]],[["a","b","",""]],[["open\n,"]],[{"k":"2"},{"k":"2","z":"3"}],{},{}]
 
 ---- a large table of CSV there and back
 local rows = app.csv.parse(("1,2,3,4\n"):rep(140000))
