@@ -154,11 +154,12 @@ bool ShortcutRecorderField::event(QEvent* event)
 }
 
 /// Someone who works with the mouse goes on there. After the keyboard, Tab has to go on from here.
+/// If nothing had the keys, Qt would hand them to the first control of the window, later.
 void ShortcutRecorderField::returnFocus()
 {
     setState(State::Idle);
-    if (m_wasStartedByMouse)
-        clearFocus();
+    if (m_wasStartedByMouse && window()->focusWidget() == this)
+        parentWidget()->setFocus();
 }
 
 void ShortcutRecorderField::focusOutEvent(QFocusEvent* event)

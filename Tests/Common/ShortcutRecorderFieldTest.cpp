@@ -90,6 +90,7 @@ private Q_SLOTS:
         QCOMPARE(m_reported, reported);
         QCOMPARE(m_field->isRecording(), goesOn);
         QCOMPARE(m_field->hasFocus(), goesOn);
+        QVERIFY(m_window->focusWidget());
         QVERIFY(!m_hasQuit);
         const auto shown = m_field->shortcut() ? m_field->shortcut()->displayString() : "none";
         QCOMPARE(shown, reported.value(0, "⌘K"));

@@ -102,7 +102,7 @@ void MenuEditorSplitViewController::viewWillAppear()
 void MenuEditorSplitViewController::viewWillDisappear()
 {
     leaveForm();
-    // As after a shortcut was recorded. Qt would choose the first field when the tab is back.
+    // Qt would choose the first field when the tab is back.
     if (!view()->window()->focusWidget())
         leaveFields();
     commitPendingEdits();

@@ -820,7 +820,7 @@ private Q_SLOTS:
             other->setFocus();
             tabs.setCurrentIndex(0);
             QVERIFY(!qobject_cast<QLineEdit*>(tabs.focusWidget()));
-            // As when a shortcut has been recorded.
+            // As when a form that had it has gone.
             tabs.focusWidget()->clearFocus();
         }
         editor.controller.view()->setParent(nullptr);
