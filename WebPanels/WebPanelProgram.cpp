@@ -9,6 +9,7 @@
 #include "WebPanels/WebPanelWindow.h"
 
 #include <QCoreApplication>
+#include <QWindow>
 
 using namespace std::chrono_literals;
 
@@ -86,8 +87,17 @@ void WebPanelProgram::open(qint64 number, const Value& options)
     const auto inUse = DesktopWindows::shared().activeWindow().value_or(0);
     UserRequest::note(UserRequest::Clock::time_point(requested), quint32(inUse));
     DesktopWindows::open(*window, longestStart);
-    constexpr auto busyWindowManager = 3s;
-    awaitKeys(number, *window, UserRequest::Clock::now() + busyWindowManager);
+    // The page hears of its keys after this, and its first message may come before the window
+    // manager has told anybody.
+    QObject::connect(
+        window->windowHandle(), &QWindow::activeChanged, window.get(),
+        [this, number, inUse, &opened = *window] {
+            const auto now = UserRequest::Clock::now();
+            UserRequest::note(now, quint32(inUse));
+            constexpr auto busyWindowManager = 3s;
+            awaitKeys(number, opened, now + busyWindowManager);
+        },
+        Qt::SingleShotConnection);
     m_panels.emplace(number, Panel { page, std::move(window) });
     send(WebPanelMessage::opened, number);
 }
@@ -95,14 +105,12 @@ void WebPanelProgram::open(qint64 number, const Value& options)
 void WebPanelProgram::awaitKeys(
     qint64 number, const WebPanelWindow& window, UserRequest::Clock::time_point latest)
 {
-    // The window manager tells others a moment later, and the application asks it, too.
     const auto inUse = DesktopWindows::shared().activeWindow().value_or(window.winId());
-    if (window.isActiveWindow() && inUse == window.winId()) {
-        // The user has waited for the page until now, and its first message comes with it.
+    if (inUse == window.winId()) {
+        // The user has waited for the page until now, and what comes next belongs to it.
         UserRequest::renew();
         send(WebPanelMessage::hasKeys, number);
-    } else if (UserRequest::Clock::now() < latest
-        && UserRequest::isAwaited(UserRequest::Clock::duration::max())) {
+    } else if (UserRequest::Clock::now() < latest && window.isActiveWindow()) {
         MainQueue::postAfter(
             &window, 10ms, [this, number, &window, latest] { awaitKeys(number, window, latest); });
     }
