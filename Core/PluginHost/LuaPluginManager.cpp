@@ -83,6 +83,12 @@ LuaPluginManager::~LuaPluginManager() = default;
 
 QString LuaPluginManager::engineVersion() { return LuaAPIRegistry::engineVersion(); }
 
+bool LuaPluginManager::isTooNew(const PluginMetadata& metadata)
+{
+    return metadata.minEngineVersion
+        && VersionComparator::isLess(engineVersion(), *metadata.minEngineVersion);
+}
+
 std::shared_ptr<PluginEnvironment> LuaPluginManager::environment(const QString& pluginId) const
 {
     std::scoped_lock lock(m_stateLock);
@@ -198,8 +204,7 @@ void LuaPluginManager::checkAndLoad(
 
 void LuaPluginManager::load(const Plugin& plugin, const PluginMetadata& metadata, Existing existing)
 {
-    if (metadata.minEngineVersion
-        && VersionComparator::compare(*metadata.minEngineVersion, engineVersion()) > 0) {
+    if (isTooNew(metadata)) {
         Log::error("[LuaPluginManager] Plugin ", plugin.id, " requires engine ",
             *metadata.minEngineVersion, ", current is ", engineVersion());
         PluginLogger::shared().problem(plugin.id,

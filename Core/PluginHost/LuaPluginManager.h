@@ -30,6 +30,8 @@ public:
     ~LuaPluginManager();
 
     static QString engineVersion();
+    /// Does it need a newer version of the program?
+    static bool isTooNew(const PluginMetadata& metadata);
 
     // Loading
     void loadEnabledPlugins();

@@ -3,7 +3,6 @@
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/FactoryMenus.h"
 #include "Core/Data/Notifications.h"
-#include "Core/Data/VersionComparator.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginMenuReader.h"
 #include "Core/PluginHost/PluginPackage.h"
@@ -135,8 +134,7 @@ PluginMetadata PluginManager::validatePlugin(const QString& folder) const
         throw makeError(localized("其中没有 plugin.json，不是插件。"));
     const auto metadata = PluginMetadata::loadFromFile(manifest);
 
-    if (metadata.minEngineVersion
-        && VersionComparator::isLess(LuaPluginManager::engineVersion(), *metadata.minEngineVersion))
+    if (LuaPluginManager::isTooNew(metadata))
         throw makeError(localized("此插件需要更新版本的 Tevolta Pro，请先更新应用再安装。"));
     const auto script = mainScriptPath(folder, metadata);
     if (!script)

@@ -2,6 +2,7 @@
 
 #include "Common/Views/ProgressIndicators.h"
 #include "Core/LuaAPI/PluginWork.h"
+#include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginAvailabilityChecker.h"
 #include "Core/UI/FormDialogController.h"
@@ -38,10 +39,15 @@ constexpr qint64 longestPause = 86400;
 QString refusedPluginsText(const QStringList& incompletePlugins)
 {
     QStringList incomplete;
+    QStringList tooNew;
     QStringList others;
     for (const auto& plugin : PluginManager::shared().getInstalledPlugins(true)) {
-        if (PluginAvailabilityChecker::mayRun(plugin))
+        if (PluginAvailabilityChecker::mayRun(plugin)) {
+            const auto metadata = plugin.metadata();
+            if (metadata && LuaPluginManager::isTooNew(*metadata))
+                tooNew.append(plugin.localizedName());
             continue;
+        }
         // The signature of a plugin without some of its files isn't valid either.
         const auto folder = QFileInfo(plugin.installPath).fileName();
         (incompletePlugins.contains(folder) ? incomplete : others).append(plugin.localizedName());
@@ -49,6 +55,10 @@ QString refusedPluginsText(const QStringList& incompletePlugins)
     QString text;
     if (!incomplete.isEmpty())
         text += "\n\n" + localized("这些插件不完整，暂时无法运行：%@。", incomplete.join(", "));
+    if (!tooNew.isEmpty())
+        text += "\n\n"
+            + localized("这些插件需要更新版本的 Tevolta Pro：%@。请在这台电脑上更新应用。",
+                tooNew.join(", "));
     if (!others.isEmpty())
         text += "\n\n"
             + localized("这台电脑不运行没有有效签名的插件：%@。如果信任它们，可以在「设置 → "

@@ -688,12 +688,19 @@ private Q_SLOTS:
 
     void aRestoredPartSaysWhyPluginsDontRun()
     {
-        for (const auto* name : { "Half", "Unsigned" }) {
+        for (const auto* name : { "Half", "Unsigned", "Newer" }) {
             PluginSource source("com.example." + QString(name));
             source.set("name", name);
             inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
         }
         Files::remove(AppPaths::pluginsDirectory() + "/com.example.Unsigned/plugin.sig");
+        // It comes from a computer with a newer version of the program.
+        PluginSource newer("com.example.Newer");
+        newer.set("name", "Newer");
+        newer.set("minEngineVersion", "99");
+        const auto installed = AppPaths::pluginsDirectory() + "/com.example.Newer";
+        Files::remove(installed);
+        Files::copy(newer.folder(), installed);
         PreferencesDataViewController pane;
         pane.view()->show();
         m_alerts.answerNext("确定");
@@ -711,6 +718,7 @@ private Q_SLOTS:
         const auto text = m_alerts.asked().last().detail;
         QVERIFY2(text.contains("这些插件不完整，暂时无法运行：Half。"), qUtf8Printable(text));
         QVERIFY2(text.contains("没有有效签名的插件：Unsigned。"), qUtf8Printable(text));
+        QVERIFY2(text.contains("需要更新版本的 Tevolta Pro：Newer。"), qUtf8Printable(text));
     }
 
     void logsAreExported()
