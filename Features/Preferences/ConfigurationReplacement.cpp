@@ -67,11 +67,27 @@ void moveHere(SQLite::Database& database)
     }
 }
 
+/// In variables for scripts, such as `PATH="/home/anna/bin:$PATH"`, these signs part them.
+QString pathsHere(const QString& variables, OtherComputer& there)
+{
+    static const QString signs(":=\"'\n");
+    QString here;
+    QString part;
+    for (const auto sign : variables) {
+        if (signs.contains(sign))
+            here += there.pathHere(std::exchange(part, {})) + sign;
+        else
+            part += sign;
+    }
+    return here + there.pathHere(part);
+}
+
 /// Items lead to folders, applications and interpreters that lie elsewhere here.
 void leadHere(SQLite::Database& database, OtherComputer there)
 {
     for (auto& item :
         Sql::records<MenuItem>(SQLite::Statement(database, "SELECT * FROM menu_items"))) {
+        const auto before = item;
         for (auto* path : { &item.targetPath, &item.actionTarget, &item.scriptType }) {
             const auto old = path->value_or(QString());
             const auto moved = there.pathHere(old);
@@ -79,9 +95,17 @@ void leadHere(SQLite::Database& database, OtherComputer there)
                 continue;
             // As the menu editor stores them.
             *path = path == &item.targetPath ? abbreviatingWithTilde(moved) : moved;
-            item.update(database);
         }
+        if (item.scriptEnvPath)
+            item.scriptEnvPath = pathsHere(*item.scriptEnvPath, there);
+        if (item != before)
+            item.update(database);
     }
+    const auto& key = Preferences::shellEnvironment.key;
+    if (const auto variables = Sql::firstValue<QString>(
+            Sql::statement(database, "SELECT value FROM preferences WHERE key = ?", key)))
+        Sql::execute(database, "UPDATE preferences SET value = ? WHERE key = ?",
+            pathsHere(*variables, there), key);
 }
 
 /// Office programs and Emacs lay them beside documents that are open, as they were during the

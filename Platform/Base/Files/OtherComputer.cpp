@@ -36,9 +36,12 @@ OtherComputer::OtherComputer(QStringList places, bool isThisOne)
     : m_isThisOne(isThisOne)
 {
     const auto own = placesOfUser();
-    // Earlier versions haven't noted the synced folder.
-    if (places.size() == own.size() - 1)
+    // Earlier versions haven't noted the folders for templates and for others, and before that not
+    // the synced one.
+    if (places.size() == own.size() - 3)
         places.prepend(places.last());
+    if (places.size() == own.size() - 2)
+        places.insert(places.size() - 1, 2, places.last());
     if (places.size() != own.size())
         return;
     m_home = places.last();

@@ -47,6 +47,10 @@ QString standardFolder(StandardFolder folder)
         return QStandardPaths::writableLocation(QStandardPaths::MusicLocation);
     case StandardFolder::Videos:
         return QStandardPaths::writableLocation(QStandardPaths::MoviesLocation);
+    case StandardFolder::Templates:
+        return QStandardPaths::writableLocation(QStandardPaths::TemplatesLocation);
+    case StandardFolder::Public:
+        return QStandardPaths::writableLocation(QStandardPaths::PublicShareLocation);
     case StandardFolder::Caches:
         return QStandardPaths::writableLocation(QStandardPaths::GenericCacheLocation);
     case StandardFolder::Trash:
@@ -64,7 +68,8 @@ QStringList placesOfUser()
     for (const auto folder : { Desktop, Documents, Downloads, Pictures, Music, Videos })
         places.append(standardFolder(folder));
     const auto user = home.section('/', -1);
-    return places + QStringList { "/media/" + user, "/run/media/" + user, home };
+    places += { "/media/" + user, "/run/media/" + user };
+    return places + QStringList { standardFolder(Templates), standardFolder(Public), home };
 }
 
 QStringList dataFolders()

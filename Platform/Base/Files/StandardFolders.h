@@ -12,6 +12,8 @@ enum class StandardFolder {
     Pictures,
     Music,
     Videos,
+    Templates,
+    Public,
     Caches,
     Trash
 };

@@ -460,6 +460,8 @@ return Tool
         MenuItem work("Work", ActionType::openFolder);
         work.targetPath = "~/Downloads/Work";
         work.scriptType = "/home/anna/python/bin/python3";
+        work.scriptEnvPath = "PATH='/home/anna/Downloads/My Tools':$PATH";
+        Preferences::shellEnvironment.setValue("A=1\nPATH=~/bin:~/Templates/bin");
         MenuManager::shared().save(work);
         MenuItem paint("Paint", ActionType::openWith);
         paint.actionTarget = "/home/anna/Downloads/Paint.AppImage";
@@ -494,15 +496,18 @@ return Tool
             0644);
         const auto settings = m_container.path("settings");
         Files::makeFolder(settings);
-        Files::createFile(settings + "/user-dirs.dirs", "XDG_DOWNLOAD_DIR=\"$HOME/下载\"\n");
+        Files::createFile(settings + "/user-dirs.dirs", "XDG_DOWNLOAD_DIR=\"$HOME/下载\"\nXDG_TEMPLATES_DIR=\"$HOME/模板\"\n");
         const auto before = ProcessEnvironment::value("XDG_CONFIG_HOME").value_or(QString());
         ProcessEnvironment::setValue("XDG_CONFIG_HOME", settings);
         Files::move(cloud(), otherCloud);
         CloudFolder::shared().pick(otherCloud);
 
-        // Earlier versions haven't noted the synced folder.
-        QCOMPARE(OtherComputer(places.sliced(1)).pathHere("/home/anna/Downloads/Work"),
-            bob + "/下载/Work");
+        // Earlier versions have noted fewer.
+        auto earlierPlaces = places;
+        earlierPlaces.remove(places.size() - 3, 2);
+        for (const auto& known : { earlierPlaces, earlierPlaces.sliced(1) })
+            QCOMPARE(
+                OtherComputer(known).pathHere("/home/anna/Downloads/Work"), bob + "/下载/Work");
         // What lies in it may come after the backup, unless both computers also share that one.
         QCOMPARE(OtherComputer(places).pathHere(cloud() + "/Own"), otherCloud + "/Own");
         // It may also be brought on a stick before anything is synced.
@@ -564,6 +569,8 @@ return Tool
         auto restored = itemsByTarget();
         QVERIFY(restored.contains("~/下载") && restored.contains("~/下载/Music"));
         QCOMPARE(restored["~/下载/Work"].scriptType, bob + "/python/bin/python3");
+        QCOMPARE(restored["~/下载/Work"].scriptEnvPath, "PATH='" + bob + "/下载/My Tools':$PATH");
+        QCOMPARE(Preferences::shellEnvironment.value(), "A=1\nPATH=~/bin:~/模板/bin");
         QCOMPARE(restored["~/下载/Music"].parentMenuId, restored["~/下载"].id);
         QCOMPARE(restored["/media/bob/Stick"].actionTarget, bob + "/下载/Paint.AppImage");
         QVERIFY(restored.contains(cloud() + "/Own") && restored.contains(otherCloud + "/Projects"));
