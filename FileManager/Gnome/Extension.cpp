@@ -1,5 +1,6 @@
 #include "FileManager/Gnome/Clicked.h"
 #include "FileManager/Shared/MenuItems.h"
+#include "FileManager/Shared/TakenText.h"
 
 #include <algorithm>
 #include <ranges>
@@ -20,7 +21,7 @@ unsigned s_selectionNumber = 0;
 std::string filesName()
 {
     constexpr unsigned names = 4;
-    return std::string("TevoltaFiles") + char('A' + s_selectionNumber % names);
+    return std::string("Files") + char('A' + s_selectionNumber % names);
 }
 
 /// GTK 4 finds the submenus of a menu by their titles, Nautilus's own among them, and of those with
@@ -45,33 +46,35 @@ ObjectPointer<GObject> objectAt(const ObjectPointer<GObject>& owner, const char*
     return ObjectPointer<GObject>(object);
 }
 
-/// The entry of an open menu that has the keys, and its window.
-struct EntryWithKeys {
-    ObjectPointer<GObject> window;
-    ObjectPointer<GObject> entry;
-};
-
-/// Nautilus asks again when a selected file or our menu changes. It then disables our entries for a
-/// moment, also in an open menu, and the keys would go to the files behind that.
-void keepKeysInMenu()
+bool hasAction(GMenuModel* menu, const std::string& name)
 {
-    auto* application = G_OBJECT(g_object_ref(g_application_get_default()));
-    auto window = objectAt(ObjectPointer<GObject>(application), "active-window");
-    auto entry = objectAt(window, "focus-widget");
-    if (!entry || std::string_view(G_OBJECT_TYPE_NAME(entry.get())) != "GtkModelButton")
-        return;
-    const auto giveBack = [](gpointer data) -> gboolean {
-        const std::unique_ptr<EntryWithKeys> kept(static_cast<EntryWithKeys*>(data));
-        if (!objectAt(kept->window, "focus-widget") && objectAt(kept->entry, "root"))
-            g_object_set(kept->window.get(), "focus-widget", kept->entry.get(), nullptr);
-        return G_SOURCE_REMOVE;
-    };
-    // Before the next key, and before it draws the window and gives the keys to something else.
-    g_idle_add_full(G_PRIORITY_HIGH, giveBack,
-        new EntryWithKeys { std::move(window), std::move(entry) }, nullptr);
+    for (int position = 0; position < g_menu_model_get_n_items(menu); ++position) {
+        char* action = nullptr;
+        if (g_menu_model_get_item_attribute(menu, position, "action", "s", &action)
+            && taken(action).find(name) != std::string::npos)
+            return true;
+        const ObjectPointer<GMenuModel> section(
+            g_menu_model_get_item_link(menu, position, "section"));
+        if (section && hasAction(section.get(), name))
+            return true;
+    }
+    return false;
+}
+
+/// Nautilus asks again whenever a file in the folder changes. What then has the name of an entry in
+/// an open menu takes the place of that entry, and disables it for a moment: it loses clicks, and
+/// the keys go to the files behind the menu. So that menu has its names for itself.
+std::string namesPrefix()
+{
+    const ObjectPointer<GObject> application(G_OBJECT(g_object_ref(g_application_get_default())));
+    auto widget = objectAt(objectAt(application, "active-window"), "focus-widget");
+    while (widget && std::string_view(G_OBJECT_TYPE_NAME(widget.get())) != "GtkPopoverMenu")
+        widget = objectAt(widget, "parent");
+    const auto menu = objectAt(widget, "menu-model");
+    return menu && hasAction(G_MENU_MODEL(menu.get()), "TevoltaA") ? "TevoltaB" : "TevoltaA";
 }
 #else
-void keepKeysInMenu() { }
+std::string namesPrefix() { return "Tevolta"; }
 
 /// They cut off the end of a title that is wider than some forty letters, and titles of one kind
 /// often differ there.
@@ -105,7 +108,7 @@ std::vector<MenuRow> shownRows(std::vector<MenuRow> rows)
     return rows;
 }
 
-std::string filesName() { return "TevoltaFiles"; }
+std::string filesName() { return "Files"; }
 
 bool isTextInMenusLight()
 {
@@ -134,13 +137,15 @@ struct Host {
     using Item = HostMenuItem;
     using Menu = HostMenu;
 
+    static inline std::string prefix;
+
     static Item* newItem(const MenuRow& row, size_t position, const Clicked& clicked)
     {
         // One name is one action for the whole window: with equal ones an entry of a file's menu
         // would run for the folder. Nemo and Caja ask again after the click and run the entry of
         // the same name, so it must not depend on the place in the menu.
         const bool isOfBackground = clicked.kind == Clicked::Kind::Background;
-        const auto name = (isOfBackground ? "TevoltaFolder" : filesName())
+        const auto name = prefix + (isOfBackground ? "Folder" : filesName())
             + (row.isSeparator ? "Line" + std::to_string(position) : std::to_string(row.tag));
 #ifdef HOST_NEMO
         if (row.isSeparator && !isOfBackground)
@@ -159,7 +164,7 @@ struct Host {
 
 GList* itemsFor(const std::shared_ptr<const Clicked>& clicked)
 {
-    keepKeysInMenu();
+    Host::prefix = namesPrefix();
     return menuItems<Host>(shownRows(MenuService::menu(clicked->target())), clicked);
 }
 
