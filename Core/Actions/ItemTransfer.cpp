@@ -220,7 +220,8 @@ void ItemTransfer::transfer(const QString& source)
     requireDisk();
     if (isThereAlready(source))
         return;
-    const auto destination = PathClaim::ofFreeName(m_folder + '/' + QFileInfo(source).fileName());
+    const auto destination
+        = PathClaim::ofFreeName(m_folder + '/' + QFileInfo(source).fileName(), source);
     if (!m_bringsHiddenList)
         leaveHiddenList(destination->path());
     transferTo(source, destination->path());

@@ -33,8 +33,8 @@ QString numberedName(const QString& name, int number, bool isFolder)
 
 }
 
-QString uniqueDestinationPath(
-    const QString& wanted, const std::function<bool(const QString& path)>& isReserved)
+QString uniqueDestinationPath(const QString& wanted,
+    const std::function<bool(const QString& path)>& isReserved, const QString& item)
 {
     // A dangling link counts as taken: writing there would fail or follow it.
     const auto isFree = [&](const QString& path) {
@@ -45,7 +45,7 @@ QString uniqueDestinationPath(
 
     const auto name = wanted.section('/', -1);
     const auto folder = wanted.chopped(name.size());
-    const bool isFolder = Files::isFolder(wanted);
+    const bool isFolder = Files::isFolder(item.isEmpty() ? wanted : item);
     QString candidate;
     for (int number = 2; number <= lastNumber; ++number) {
         candidate = folder + numberedName(name, number, isFolder);

@@ -6,9 +6,10 @@
 #include <QStringList>
 
 /// The wanted path, or one with a number ("Report 2.txt") when something lies there or the path is
-/// reserved. Application and root helper choose names by this one rule.
-QString uniqueDestinationPath(
-    const QString& wanted, const std::function<bool(const QString& path)>& isReserved = {});
+/// reserved. Application and root helper choose names by this one rule. Where the number stands
+/// depends on whether the item is a folder; without one, on what lies there.
+QString uniqueDestinationPath(const QString& wanted,
+    const std::function<bool(const QString& path)>& isReserved = {}, const QString& item = {});
 
 /// Makes something at the free path that is chosen, and answers it. When somebody else has taken
 /// that meanwhile, it is chosen anew.

@@ -49,11 +49,11 @@ PathClaim::~PathClaim()
         claims().paths.remove(m_path);
 }
 
-std::unique_ptr<PathClaim> PathClaim::ofFreeName(const QString& wanted)
+std::unique_ptr<PathClaim> PathClaim::ofFreeName(const QString& wanted, const QString& item)
 {
     QString latest;
     while (true) {
-        auto claim = std::make_unique<PathClaim>(uniqueDestinationPath(wanted, exists));
+        auto claim = std::make_unique<PathClaim>(uniqueDestinationPath(wanted, exists, item));
         // Another copy may have begun or ended since the choice. When all numbers are taken, this
         // one fails.
         const bool isFree = claim->isGranted() && !Files::isTaken(claim->path());

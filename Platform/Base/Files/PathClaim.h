@@ -16,8 +16,9 @@ public:
     bool isGranted() const { return m_isGranted; }
     const QString& path() const { return m_path; }
 
-    /// The wanted path, or one with a number where something lies or another copy will.
-    static std::unique_ptr<PathClaim> ofFreeName(const QString& wanted);
+    /// The wanted path, or one with a number where something lies or another copy will. The item is
+    /// what comes there.
+    static std::unique_ptr<PathClaim> ofFreeName(const QString& wanted, const QString& item = {});
 
 private:
     const QString m_path;

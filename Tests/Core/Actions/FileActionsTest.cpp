@@ -206,6 +206,12 @@ private Q_SLOTS:
             transfer(ActionType::copyTo, QFileInfo(version).path()), { version, title }));
         QVERIFY(Files::isFolder(version + " 2"));
         QVERIFY(Files::isTaken(title + " 2"));
+
+        // A folder has its name.
+        const auto picture = actions.file("test.jpg");
+        Files::makeFolder(target + "/test.jpg");
+        QVERIFY(actions.run(transfer(ActionType::copyTo, target), { picture }));
+        QVERIFY(Files::isTaken(target + "/test 2.jpg"));
     }
 
     /// The results of a search may hold both, in any order.

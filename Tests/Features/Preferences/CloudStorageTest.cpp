@@ -496,7 +496,8 @@ return Tool
             0644);
         const auto settings = m_container.path("settings");
         Files::makeFolder(settings);
-        Files::createFile(settings + "/user-dirs.dirs", "XDG_DOWNLOAD_DIR=\"$HOME/下载\"\nXDG_TEMPLATES_DIR=\"$HOME/模板\"\n");
+        Files::createFile(settings + "/user-dirs.dirs",
+            "XDG_DOWNLOAD_DIR=\"$HOME/下载\"\nXDG_TEMPLATES_DIR=\"$HOME/模板\"\n");
         const auto before = ProcessEnvironment::value("XDG_CONFIG_HOME").value_or(QString());
         ProcessEnvironment::setValue("XDG_CONFIG_HOME", settings);
         Files::move(cloud(), otherCloud);
