@@ -68,6 +68,15 @@ void scrollMenu(QMenu& menu, const QPointF& point, int steps)
     QApplication::sendEvent(&menu, &wheel);
 }
 
+/// Where they lie in a menu; beyond its edges when it scrolls.
+QRect entriesOf(const QMenu& menu)
+{
+    QRect entries;
+    for (auto* action : menu.actions())
+        entries |= menu.actionGeometry(action);
+    return entries;
+}
+
 /// Scrolls a menu that is higher than the screen while the pointer is on one of its arrows. QMenu
 /// does so only while no submenu is open; then it would open or run the entry behind the arrow.
 class ArrowScrolling {
@@ -102,9 +111,7 @@ public:
     {
         if (!menu.rect().contains(point.toPoint()))
             return 0;
-        QRect entries;
-        for (auto* action : menu.actions())
-            entries |= menu.actionGeometry(action);
+        const auto entries = entriesOf(menu);
         int height = 0;
         for (const auto part :
             { QStyle::PM_MenuScrollerHeight, QStyle::PM_MenuVMargin, QStyle::PM_MenuPanelWidth })
@@ -333,8 +340,14 @@ private:
         if (m_menu.isVisible())
             m_menu.setMaximumHeight(m_menu.height());
         for (const auto& [usual, alternate] : m_alternates) {
+            auto* menu = qobject_cast<QMenu*>(usual->parent());
+            auto* hidden = isOptionHeld ? usual : alternate;
+            const bool isChosen = menu->activeAction() == hidden;
             usual->setVisible(!isOptionHeld);
             alternate->setVisible(isOptionHeld);
+            // One that scrolls would bring another entry below the pointer.
+            if (isChosen && menu->rect().contains(entriesOf(*menu)))
+                menu->setActiveAction(hidden == usual ? alternate : usual);
         }
         // The longer titles may have widened it beyond the edge.
         if (m_menu.isVisible()) {

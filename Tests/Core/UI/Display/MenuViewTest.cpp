@@ -82,9 +82,11 @@ private Q_SLOTS:
             post(Record::Kind::KeyUp, symbol(KeyCodes::Option));
             QTRY_COMPARE(openTitles().first(), before.first());
             QVERIFY(longTitle() < 200);
-            press({ 0xff1b });
+            press({ 0xff54 });
+            press({ symbol(KeyCodes::Option), 0xff0d });
         });
-        QVERIFY(!chosen);
+        QVERIFY(chosen);
+        QCOMPARE(chosen->title, "As root");
         QCOMPARE(before.first(), "R&&D notes");
     }
 
