@@ -12,6 +12,10 @@
 
 namespace {
 
+/// Templates and Public, before the home folder. Earlier versions lead items to their places only
+/// when these are as many as they know, so those lie in a column that they pass over.
+constexpr qsizetype laterPlacesCount = 2;
+
 /// No item is listed like this.
 const QString unread = QStringLiteral("unread");
 
@@ -156,11 +160,20 @@ void BackupRecord::store(const QString& path) const
     removeTables(database);
     database.exec("CREATE TABLE backup_record "
                   "(computer TEXT NOT NULL, made_at REAL NOT NULL, ordered_at REAL NOT NULL, "
-                  "identity TEXT NOT NULL, places TEXT NOT NULL, origin TEXT NOT NULL)");
+                  "identity TEXT NOT NULL, places TEXT NOT NULL, origin TEXT NOT NULL, "
+                  "later_places TEXT NOT NULL)");
     database.exec("CREATE TABLE backup_items (path TEXT NOT NULL PRIMARY KEY, digest TEXT, "
                   "size INTEGER NOT NULL, executable INTEGER NOT NULL, destination TEXT)");
-    Sql::execute(database, "INSERT INTO backup_record VALUES (?, ?, ?, ?, ?, ?)", computer,
-        seconds(date), seconds(std::max(date, order)), identity, places.join('\n'), origin);
+    auto earlierPlaces = places;
+    QStringList laterPlaces;
+    if (places.size() > laterPlacesCount) {
+        const auto start = places.size() - 1 - laterPlacesCount;
+        laterPlaces = places.sliced(start, laterPlacesCount);
+        earlierPlaces.remove(start, laterPlacesCount);
+    }
+    Sql::execute(database, "INSERT INTO backup_record VALUES (?, ?, ?, ?, ?, ?, ?)", computer,
+        seconds(date), seconds(std::max(date, order)), identity, earlierPlaces.join('\n'), origin,
+        laterPlaces.join('\n'));
     for (auto item = items.cbegin(); item != items.cend(); ++item)
         Sql::execute(database, "INSERT INTO backup_items VALUES (?, ?, ?, ?, ?)", item.key(),
             item->digest, item->size, item->isExecutable.value_or(false), item->destination);
@@ -189,6 +202,11 @@ std::optional<BackupRecord> BackupRecord::read(SQLite::Database& database)
         record.places = Sql::value<QString>(origin, 4).split('\n');
     if (origin.getColumnCount() > 5)
         record.origin = Sql::value<QString>(origin, 5);
+    const auto laterPlaces
+        = origin.getColumnCount() > 6 ? Sql::value<QString>(origin, 6) : QString();
+    if (!laterPlaces.isEmpty())
+        record.places = record.places.first(record.places.size() - 1) + laterPlaces.split('\n')
+            + QStringList { record.places.last() };
     SQLite::Statement rows(database, "SELECT * FROM backup_items");
     const bool namesPrograms = rows.getColumnCount() > 3;
     const bool namesDestinations = rows.getColumnCount() > 4;

@@ -485,6 +485,16 @@ return Tool
         disk.knowsPermissions = false;
         QCOMPARE(backup(), "");
         disk.knowsPermissions = true;
+        // Earlier versions know fewer, and read no others.
+        auto earlierPlaces = places;
+        earlierPlaces.remove(places.size() - 3, 2);
+        {
+            SQLite::Database database(
+                (separate() + '/' + Files::list(separate()).first() + "/Tevolta.db").toStdString());
+            QCOMPARE(Sql::firstValue<QString>(
+                         SQLite::Statement(database, "SELECT places FROM backup_record")),
+                earlierPlaces.join('\n'));
+        }
         const auto bob = m_container.path("bob");
         // Some programs make it whatever the standard folder is called.
         for (const auto* folder : { "/Downloads", "/下载" })
@@ -503,9 +513,6 @@ return Tool
         Files::move(cloud(), otherCloud);
         CloudFolder::shared().pick(otherCloud);
 
-        // Earlier versions have noted fewer.
-        auto earlierPlaces = places;
-        earlierPlaces.remove(places.size() - 3, 2);
         for (const auto& known : { earlierPlaces, earlierPlaces.sliced(1) })
             QCOMPARE(
                 OtherComputer(known).pathHere("/home/anna/Downloads/Work"), bob + "/下载/Work");
