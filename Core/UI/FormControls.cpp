@@ -196,15 +196,18 @@ Stepper::Stepper(NumberRange range, double step, QLineEdit& field)
 
 void Stepper::follow(const QString& text)
 {
-    m_number = std::clamp(
-        writtenNumber(text).value_or(m_range.minimum), m_range.minimum, m_range.maximum);
+    m_number = writtenNumber(text).value_or(m_range.minimum);
     update();
 }
 
 void Stepper::move(int steps)
 {
-    m_number = std::clamp(
+    const auto next = std::clamp(
         withoutRoundingError(m_number + steps * m_step), m_range.minimum, m_range.maximum);
+    // People may type a number beyond the range.
+    if ((next - m_number) * steps < 0)
+        return;
+    m_number = next;
     if (onChange)
         onChange(m_number);
     update();

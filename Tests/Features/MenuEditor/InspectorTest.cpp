@@ -334,6 +334,7 @@ private Q_SLOTS:
         row("max_folders", typeAndStep("文件夹 最多选中：", "5", Qt::Key_Down), "4");
         // The number that was stored before.
         row("max_folders", typeAndStep("文件夹 最多选中：", "1", Qt::Key_Up), "2");
+        row("max_folders", typeAndStep("文件夹 最多选中：", "2000", Qt::Key_Up), "2000");
         tab = "执行";
         row("exec_privilege", choose("权限", "每次询问"), "ask");
         row("require_confirm", click("需要确认"), "1");
