@@ -169,7 +169,10 @@ QStringList PdfDocument::texts(int firstPage, int lastPage) const
         throw AppError("Pdf", 1, "The text of the document can't be read");
     for (int page = firstPage; page <= lastPage; ++page) {
         auto text = document.getAllText(page - 1).text();
-        text.replace("\r\n", "\n").remove(QChar::Null);
+        // Many fonts have signs such as © in the places of control characters.
+        text.removeIf([](QChar sign) {
+            return sign.category() == QChar::Other_Control && sign != '\n' && sign != '\t';
+        });
         // Stands for a hyphen at the end of a line.
         constexpr char16_t hyphen = 0xFFFE;
         auto parts = enteredTexts(m_contents->getAllPages().at(size_t(page - 1)));
