@@ -3,7 +3,6 @@
 #include "Platform/Base/DateText.h"
 #include "Platform/Base/Localized.h"
 
-
 namespace {
 
 QString dateText(double secondsSince1970)
@@ -62,6 +61,11 @@ PluginDetails::PluginDetails(const std::shared_ptr<PluginDisplayItem>& item)
     permissionDetails = item->permissionDetails();
     permissionSummary = ::permissionSummary(*item);
     permissionLevelColor = item->permissionLevelColor();
+    if (item->isMissing()) {
+        pluginDescription = item->signatureResult.explanation();
+        permissionSummary = localized("未知");
+        permissionLevelColor = SystemColor::SecondaryLabel;
+    }
 }
 
 PluginDetailViewModel::PluginDetailViewModel()

@@ -207,6 +207,7 @@ QString PluginDisplayItem::signatureStatusText() const
     case PluginSignatureResult::Pending: return localized("正在验证...");
     case PluginSignatureResult::Valid: return localized("已验证");
     case PluginSignatureResult::Unsigned: return localized("未签名");
+    case PluginSignatureResult::MissingFolder:
     case PluginSignatureResult::UnsupportedVersion:
     case PluginSignatureResult::Error: return localized("错误");
     default: return localized("无效");
@@ -219,6 +220,7 @@ QString PluginDisplayItem::signatureStatusSymbol() const
     case PluginSignatureResult::Pending: return QStringLiteral("…");
     case PluginSignatureResult::Valid: return QStringLiteral("✓");
     case PluginSignatureResult::Unsigned: return QStringLiteral("−");
+    case PluginSignatureResult::MissingFolder:
     case PluginSignatureResult::UnsupportedVersion:
     case PluginSignatureResult::Error: return QStringLiteral("!");
     default: return QStringLiteral("✗");
@@ -231,6 +233,7 @@ SystemColor PluginDisplayItem::signatureStatusColor() const
     case PluginSignatureResult::Pending: return SystemColor::SecondaryLabel;
     case PluginSignatureResult::Valid: return SystemColor::Green;
     case PluginSignatureResult::Unsigned: return SystemColor::Label;
+    case PluginSignatureResult::MissingFolder:
     case PluginSignatureResult::UnsupportedVersion:
     case PluginSignatureResult::Error: return SystemColor::Orange;
     default: return SystemColor::Red;
@@ -239,7 +242,7 @@ SystemColor PluginDisplayItem::signatureStatusColor() const
 
 bool PluginDisplayItem::canLoad() const
 {
-    return isInstalled()
+    return isInstalled() && !isMissing()
         && (signatureResult.kind == PluginSignatureResult::Pending || signatureResult.isValid()
             || PluginSignatureVerifier::shared().allowUnsignedPlugins());
 }
@@ -247,5 +250,5 @@ bool PluginDisplayItem::canLoad() const
 bool PluginDisplayItem::hasSignatureIssue() const
 {
     return signatureResult.kind != PluginSignatureResult::Pending && !signatureResult.isValid()
-        && signatureResult.kind != PluginSignatureResult::Unsigned;
+        && !isMissing() && signatureResult.kind != PluginSignatureResult::Unsigned;
 }

@@ -52,6 +52,8 @@ public:
 
     PluginInstallationStatus installationStatus() const;
     bool isInstalled() const { return installedPlugin.has_value(); }
+    /// Installed, but its folder has gone, as when it lies on a disk that isn't connected.
+    bool isMissing() const { return signatureResult.kind == PluginSignatureResult::MissingFolder; }
     /// False for one that may not run, too, although it is switched on.
     bool isEnabled() const;
     /// Of this row only; stores nothing.

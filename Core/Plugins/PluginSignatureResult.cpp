@@ -18,6 +18,8 @@ QString reason(const PluginSignatureResult& result)
     case PluginSignatureResult::InvalidSignature:
         return localized("它的签名不属于此应用，或者文件在签名后被改动过。");
     case PluginSignatureResult::CorruptedSignatureFile: return localized("它的签名文件已损坏。");
+    case PluginSignatureResult::MissingFolder:
+        return localized("找不到它的文件。它们可能在没有连接的磁盘上。如果不再需要它，请卸载。");
     }
     Q_UNREACHABLE();
 }
@@ -35,11 +37,15 @@ QString PluginSignatureResult::description() const
     case Unsigned: return "Plugin is not signed";
     case InvalidSignature: return "Plugin signature is invalid (files may have been tampered)";
     case CorruptedSignatureFile: return "plugin.sig file is corrupted";
+    case MissingFolder: return "Plugin folder is missing";
     }
     Q_UNREACHABLE();
 }
 
-QString PluginSignatureResult::explanation() const { return reason(*this) + "\n\n" + wayOut(); }
+QString PluginSignatureResult::explanation() const
+{
+    return kind == MissingFolder ? reason(*this) : reason(*this) + "\n\n" + wayOut();
+}
 
 QString PluginSignatureResult::wayOut()
 {

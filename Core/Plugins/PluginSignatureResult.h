@@ -15,6 +15,7 @@ public:
         Unsigned,
         InvalidSignature,
         CorruptedSignatureFile,
+        MissingFolder,
     };
 
     /// The detail belongs to the first three: paths, a version, a reason.

@@ -318,6 +318,8 @@ PluginSignatureVerifier::Verification PluginSignatureVerifier::verifyUncached(
     const QString& pluginDirectory) const
 {
     using Result = PluginSignatureResult;
+    if (!Files::exists(pluginDirectory))
+        return { Result::MissingFolder };
     const auto file = signatureFile(pluginDirectory);
     if (!Files::exists(file)) {
         Log::debug("[PluginSignatureVerifier] Plugin is unsigned: ",

@@ -447,6 +447,10 @@ private Q_SLOTS:
         item->signatureResult = PluginSignatureResult::InvalidSignature;
         QCOMPARE(wishesFor(item), "uninstall settings");
         QCOMPARE(PluginDetails(item).enableSwitchTooltip, "插件签名验证失败，无法启用");
+        // Allowing unsigned plugins would help nobody here.
+        item->signatureResult = PluginSignatureVerifier::shared().verify("/gone");
+        QCOMPARE(PluginDetails(item).pluginDescription,
+            "找不到它的文件。它们可能在没有连接的磁盘上。如果不再需要它，请卸载。");
 
         PluginStoreItem listing { .id = toolId, .name = "{{name}}" };
         QCOMPARE(wishesFor(std::make_shared<PluginDisplayItem>(listing)), "install");
