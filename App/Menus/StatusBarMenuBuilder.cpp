@@ -63,6 +63,9 @@ void StatusBarMenuBuilder::askPluginsForTitles(const QList<MenuItem>& topLevel)
             if (const auto title
                 = answer.wait(std::chrono::ceil<std::chrono::milliseconds>(timeLeft)))
                 m_pluginTitles.insert(*item.id, *title);
+            else
+                Log::error("[StatusBarMenuBuilder] Title of '", item.title, "' from plugin ",
+                    *item.pluginId, " came too late");
         }
     }
 }

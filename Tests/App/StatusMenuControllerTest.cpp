@@ -154,8 +154,10 @@ private Q_SLOTS:
         OperationTimeout::dynamicTitle = 500ms;
         QElapsedTimer time;
         time.start();
+        LogRecorder log;
         QCOMPARE(titles(controller.currentMenu()).first(), "stored");
         const auto needed = time.elapsed();
+        QVERIFY(log.contains("from plugin 4 came too late"));
         // Their calls end in a moment and need the functions until then.
         isOver.give(true);
         QVERIFY2(needed < 2 * 500, qPrintable(QString::number(needed)));
