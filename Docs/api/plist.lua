@@ -2,7 +2,7 @@
 
 ---Property lists, the files in which applications of Apple's systems keep settings. Permission: `plist`.
 ---
----Both kinds are read, XML and binary; all are written as XML. Dates come as texts, `"2026-12-25T08:00:00Z"`, and bytes as Base64. A text that is written stays a text. The preferences of an application are in `app.defaults`.
+---Both kinds are read, XML and binary; all are written as XML. Dates come as texts, `"2026-12-25T08:00:00Z"`, and bytes as Base64. A text that is written stays a text.
 ---@class app.plist
 app.plist = {}
 
