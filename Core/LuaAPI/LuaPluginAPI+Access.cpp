@@ -41,7 +41,11 @@ bool LuaPluginAPI::mayTellOf(SystemCapability capability)
 {
     std::scoped_lock lock(m_endingsMutex);
     const bool isFirst = m_toldCapabilities.insert(capability).second;
-    return m_runEndings ? m_toldInRun.insert(capability).second : isFirst;
+    if (m_runEndings)
+        return m_toldInRun.insert(capability).second;
+    // Plugins also look for these by themselves, and would tell it at each start of the program.
+    return isFirst && capability != SystemCapability::Location
+        && capability != SystemCapability::Bluetooth;
 }
 
 std::optional<QString> LuaPluginAPI::checkPluginConsent(const QString& permission)

@@ -129,6 +129,7 @@ private Q_SLOTS:
 
         // A timer doesn't say it again, a click does, but not for each of its calls.
         QVERIFY(check(SystemCapability::ScreenRecording));
+        QVERIFY(check(SystemCapability::Location));
         QCOMPARE(alerts.asked().size(), 1);
         sandbox.api().beginRun();
         alerts.answerNext("确定");
