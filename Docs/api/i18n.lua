@@ -13,7 +13,7 @@ app.i18n = {}
 ---app.i18n.t("missing", "Nothing here") --> "Nothing here"
 ---```
 ---@param key string
----@param values? (string|number)[] the first takes the place of `{0}`, the second that of `{1}`
+---@param values? (string|number)[] the first takes the place of `{0}`, the second that of `{1}`, also within the first
 ---@param default? string the answer when the key has no translation, as it stands; the key itself unless given
 ---@return string? text
 ---@return Failure? failure without a key
