@@ -98,8 +98,9 @@ void WebPanelProgram::open(qint64 number, const Value& options)
             awaitKeys(number, opened, now + busyWindowManager);
         },
         Qt::SingleShotConnection);
+    const auto id = qint64(window->winId());
     m_panels.emplace(number, Panel { page, std::move(window) });
-    send(WebPanelMessage::opened, number);
+    send(WebPanelMessage::opened, number, { { WebPanelMessage::window, id } });
 }
 
 void WebPanelProgram::awaitKeys(

@@ -648,6 +648,28 @@ private Q_SLOTS:
         QVERIFY(other.isVisible());
     }
 
+    void whatClosesLeavesTheWindowBehind_data()
+    {
+        QTest::addColumn<QString>("module");
+        QTest::newRow("progress panel") << "progress.create";
+        if (QFile::exists(Bundle::main().helperPrograms() + "/web-panels"))
+            QTest::newRow("page") << "webview.open";
+    }
+    void whatClosesLeavesTheWindowBehind()
+    {
+        QFETCH(const QString, module);
+        QWidget before;
+        before.setWindowTitle("Before");
+        DesktopWindows::activate(before);
+        QVERIFY(QTest::qWaitForWindowActive(&before, patience));
+        UserRequest::note(UserRequest::Clock::now() + 1min);
+        m_sandbox.run("panel = app." + module + " { title = 'Panel' }");
+        QTRY_VERIFY(
+            DesktopWindows::shared().activeWindow().value_or(before.winId()) != before.winId());
+        QCOMPARE(m_sandbox.result("panel:close() return (app.window.focused() or {}).title"),
+            "\"Before\"");
+    }
+
     void webPagesAreWindowsOfTheApplication()
     {
         if (!QFile::exists(Bundle::main().helperPrograms() + "/web-panels"))

@@ -4,6 +4,7 @@
 #include "Core/LuaAPI/PluginWork.h"
 #include "Core/LuaAPI/ThreadScheduler.h"
 #include "Core/UI/RemoteProgress.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/UniqueId.h"
 
 namespace {
@@ -128,6 +129,8 @@ LuaResult close(LuaPluginAPI& api, const LuaArguments& arguments)
     if (!id)
         return LuaResult::failure("Invalid arguments for progress handle close");
     closeProgress(api.number(), *id);
+    // What comes next may be meant for the window behind it.
+    MainQueue::sync([] {});
     return LuaResult::nothing();
 }
 

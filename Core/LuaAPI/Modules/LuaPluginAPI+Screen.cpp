@@ -7,6 +7,7 @@
 #include "Platform/Desktop/Dialogs/ColorSampler.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/DesktopColorScheme.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 #include "Platform/Images/PictureEncoder.h"
 
@@ -150,6 +151,7 @@ LuaResult colorPicker(LuaPluginAPI&, const LuaArguments&)
         return LuaResult::failure("Failed to capture screen");
     constexpr auto timeLimit = std::chrono::seconds(60);
     const Answer<std::optional<QColor>> answer;
+    DesktopWindows::awaitScreenBehindClosed();
     const auto sampler = MainQueue::sync([&] {
         return ColorSampler::shared().show(
             [answer](const std::optional<QColor>& color) { answer.give(color); });

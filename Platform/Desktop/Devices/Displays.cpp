@@ -89,6 +89,7 @@ public:
     {
         if (!XDisplay::hasAllWindows())
             return {};
+        DesktopWindows::awaitScreenBehindClosed();
         return MainQueue::sync([&]() -> QImage {
             for (auto* screen : QGuiApplication::screens()) {
                 const bool isWanted = id ? numberOf(screen->name()) == *id

@@ -12,6 +12,7 @@
 #include <QDialog>
 #include <QPointer>
 #include <QWindow>
+#include <thread>
 
 namespace {
 
@@ -49,6 +50,7 @@ using Clock = std::chrono::steady_clock;
 
 /// When a dialog has last gone from the screen.
 std::atomic<Clock::time_point> latestClosing;
+std::atomic<DesktopWindows::WindowId> closingPage;
 
 /// The one that is open for the owner's window.
 const QDialog* openPanelOf(const QWidget& owner)
@@ -132,6 +134,22 @@ void DesktopWindows::afterMenus(std::function<void()> task)
         = [task = std::move(task)] { MainQueue::post([task] { afterMenus(task); }); };
     QObject::connect(
         menu->windowHandle(), &QWindow::visibleChanged, qApp, lookAgain, Qt::SingleShotConnection);
+}
+
+void DesktopWindows::noteClosing(WindowId window)
+{
+    closingPage = window;
+    latestClosing = Clock::now();
+}
+
+DesktopWindows::WindowId DesktopWindows::latestClosingPage() { return closingPage; }
+
+void DesktopWindows::awaitScreenBehindClosed()
+{
+    // Some desktops let it fade away, and then the programs behind it draw their windows anew.
+    constexpr auto longestFading = std::chrono::milliseconds(300);
+    if (!MainQueue::isCurrent())
+        std::this_thread::sleep_until(latestClosing.load() + longestFading);
 }
 
 std::chrono::milliseconds DesktopWindows::longestReturnOfKeys()

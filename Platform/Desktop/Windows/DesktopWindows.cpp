@@ -268,7 +268,8 @@ public:
             window = display->activeWindow();
             // Xfce's window manager turns to the desktop first, too.
             return limit.count() <= 0
-                || (window && display->isViewable(window) && !display->isDesktop(window));
+                || (window && window != latestClosingPage() && display->isViewable(window)
+                    && !display->isDesktop(window));
         });
         return window ? std::optional(window) : std::nullopt;
     }

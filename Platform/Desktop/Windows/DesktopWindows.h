@@ -86,6 +86,12 @@ public:
     /// it, and the click for it would fall on what lies behind.
     static void afterMenus(std::function<void()> task);
 
+    /// For a page that is about to go: its program closes it a moment later.
+    static void noteClosing(WindowId window);
+    /// Waits until pictures of the screen show what lies behind a dialog that has just closed. Does
+    /// nothing on the main thread.
+    static void awaitScreenBehindClosed();
+
     /// Minimises what can be seen of all other programs and answers which windows.
     static QList<WindowId> minimizeOthers();
     static void restore(const QList<WindowId>& windows);
@@ -96,4 +102,6 @@ protected:
     /// How long the keys of a dialog that has just closed may still be on their way; below 0 when
     /// they have arrived.
     static std::chrono::milliseconds longestReturnOfKeys();
+    /// See `noteClosing`.
+    static WindowId latestClosingPage();
 };

@@ -26,6 +26,8 @@ inline const QString letUserClose = QStringLiteral("letUserClose");
 
 // From them.
 inline const QString opened = QStringLiteral("opened");
+/// Its number comes with that.
+inline const QString window = QStringLiteral("window");
 /// Only tells when the user has asked for it, as all of these do.
 inline const QString hasKeys = QStringLiteral("hasKeys");
 inline const QString loaded = QStringLiteral("loaded");

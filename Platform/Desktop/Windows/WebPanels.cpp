@@ -9,6 +9,7 @@
 #include "Platform/Base/Queues/SerialQueue.h"
 #include "Platform/Base/SystemError.h"
 #include "Platform/Base/Values/Cbor.h"
+#include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
 #include "Platform/Desktop/Windows/WebPanelMessage.h"
 
@@ -27,6 +28,7 @@ using Done = WebPanels::Panel::Done;
 struct Waiting {
     WebPanels::Events events;
     std::map<qint64, Done> scripts = {};
+    DesktopWindows::WindowId window = 0;
 };
 
 /// The program with the panels of one plugin, and the connection to it. It ends when the connection
@@ -72,8 +74,10 @@ public:
     void remove(qint64 panel)
     {
         send(WebPanelMessage::close, panel);
-        if (auto waiting = m_panels.extract(panel))
+        if (auto waiting = m_panels.extract(panel)) {
+            DesktopWindows::noteClosing(waiting.mapped().window);
             failScripts(waiting.mapped());
+        }
     }
 
     void evaluate(qint64 panel, const QString& script, Done done)
@@ -135,9 +139,11 @@ private:
         // A copy: the panel may go while it hears of this.
         const auto events = panel->second.events;
         const auto kind = message[WebPanelMessage::kind].text();
-        if (kind == WebPanelMessage::opened)
+        if (kind == WebPanelMessage::opened) {
+            panel->second.window
+                = DesktopWindows::WindowId(message[WebPanelMessage::window].integer().value_or(0));
             events.opened();
-        else if (kind == WebPanelMessage::loaded)
+        } else if (kind == WebPanelMessage::loaded)
             events.loaded();
         else if (kind == WebPanelMessage::written)
             events.written();
@@ -163,6 +169,7 @@ private:
     void close(qint64 number)
     {
         auto panel = m_panels.extract(number);
+        DesktopWindows::noteClosing(panel.mapped().window);
         panel.mapped().events.closed();
         failScripts(panel.mapped());
     }
