@@ -154,6 +154,19 @@ void MenuDesignerOutline::keyPressEvent(QKeyEvent* event)
         OutlineView::keyPressEvent(event);
 }
 
+/// Leaves room below the last row of a long menu: clicks and drops there mean the top level.
+void MenuDesignerOutline::updateGeometries()
+{
+    auto* bar = verticalScrollBar();
+    const auto position = bar->value();
+    OutlineView::updateGeometries();
+    if (bar->maximum() == 0)
+        return;
+    constexpr int room = 28;
+    bar->setMaximum(bar->maximum() + room);
+    bar->setValue(position);
+}
+
 MenuDesignerOutline::Place MenuDesignerOutline::placeAt(const QPoint& pointer) const
 {
     const auto row = indexAt(pointer);

@@ -23,6 +23,7 @@ protected:
 
     void keyPressEvent(QKeyEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
+    void updateGeometries() override;
 
 private:
     /// A gap between the children of a row, or the row itself (MenuDesignerView::onTheRow).
