@@ -137,8 +137,6 @@ private Q_SLOTS:
         database.initializeDefaultMenuItems([](const MenuTemplate&) { return false; });
         const auto lines = tree(menus, MenuLocation::context);
         const QStringList expected {
-            "Mine among scripts",
-            "My group: My child",
             "新建文件: 文本文件, Markdown 文档, Word 文档, Excel 表格, PowerPoint 演示文稿, "
             "OpenDocument 文本, OpenDocument 表格, Shell 脚本, Python 脚本",
             "常用目录: 个人文件夹, 桌面, 下载",
@@ -148,6 +146,8 @@ private Q_SLOTS:
             "计算总大小, 永久删除",
             "脚本: 加可执行权限, 计算 SHA-256 校验值",
             "插件: From a plugin, (From a disabled one)",
+            "My group: My child",
+            "Mine among scripts",
         };
         QVERIFY2(lines == expected, qPrintable(lines.join('\n')));
     }

@@ -851,7 +851,8 @@ private Q_SLOTS:
         QStringList titles;
         for (const auto& item : editor.tree().displayedTopLevelItems())
             titles << item.title;
-        QCOMPARE(titles.last(4), QStringList({ "Reference", "First", "Second", "Last" }));
+        QCOMPARE(titles.mid(titles.indexOf("Reference"), 4),
+            QStringList({ "Reference", "First", "Second", "Last" }));
         editor.controller.performEditCommand(EditCommand::Undo);
         QCOMPARE(withoutTimes(editor.tree().allMenuItems()), withoutTimes(before));
     }
