@@ -22,7 +22,7 @@ QString CloudStorageError::text() const
     case Incomplete: return localized("备份还没有同步完整，缺少：%@", message);
     case Replaced:
         return localized("恢复失败：%@",
-            localized("这份备份已不在云端文件夹中。再次点击「恢复」可以看到现有的备份。"));
+            localized("这份备份已不在云端文件夹中。再次点「从云端恢复」可以看到现有的备份。"));
     }
     Q_UNREACHABLE();
 }

@@ -29,14 +29,16 @@ QStringList fontFamilies()
         : QStringList { desktopFamily, chineseFamily };
 }
 
-/// Qt's Chinese texts, which call the size of a file its volume, and folders by another name.
+/// Qt's Chinese texts, which call the size of a file its volume, and folders and Undo otherwise.
 class QtTexts : public QTranslator {
 public:
     QString translate(const char* context, const char* text, const char* hint, int n) const override
     {
-        return qstrcmp(context, "QFileSystemModel") == 0 && qstrcmp(text, "Size") == 0
-            ? localized("大小")
-            : QTranslator::translate(context, text, hint, n).replace("目录", localized("目录"));
+        if (qstrcmp(context, "QFileSystemModel") == 0 && qstrcmp(text, "Size") == 0)
+            return localized("大小");
+        if (qstrcmp(text, "&Undo") == 0)
+            return localized("撤销");
+        return QTranslator::translate(context, text, hint, n).replace("目录", localized("目录"));
     }
 };
 

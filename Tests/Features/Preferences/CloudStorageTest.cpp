@@ -1717,7 +1717,7 @@ return Tool
             Files::move(other, documents());
         };
         QCOMPARE(restore(Missing::Refused, chosen),
-            "恢复失败：这份备份已不在云端文件夹中。再次点击「恢复」可以看到现有的备份。");
+            "恢复失败：这份备份已不在云端文件夹中。再次点「从云端恢复」可以看到现有的备份。");
         QCOMPARE(marks(), all("new"));
     }
 
