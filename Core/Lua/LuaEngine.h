@@ -39,7 +39,12 @@ public:
     void endWithNextCall(Stage stage) { m_endedStage = stage; }
     /// From any thread, when others use what the plugin has stored: code that still runs ends with
     /// its next call, and the later stages don't run any more.
-    void lockOut() { m_isLockedOut = true; }
+    void lockOut()
+    {
+        m_isLockedOut = true;
+        if (isLockedOut() && lockedOut)
+            lockedOut();
+    }
     bool isLockedOut() const { return m_isLockedOut && m_stage != Stage::Over; }
     /// From any thread: long work for the running code looks here. When it has to stop, the code
     /// must end with it, which would take half of the work, or of a wait, for the whole.
@@ -57,6 +62,9 @@ public:
     /// Has the running code begun something like that?
     bool hasUndos() const { return !m_undos.empty(); }
 
+    /// Called by lockOut(), on its thread, while code still runs. Takes back what would keep the
+    /// others from what is stored.
+    std::function<void()> lockedOut;
     /// Hears what functions raise that were passed to the application and that it calls.
     std::function<void(const LuaError&)> callbackFailed;
 

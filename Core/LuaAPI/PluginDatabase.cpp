@@ -211,6 +211,7 @@ void PluginDatabase::open()
 
 void PluginDatabase::release()
 {
+    std::scoped_lock lock(m_openingMutex);
     if (m_path == ":memory:")
         rollBack();
     else
@@ -219,6 +220,7 @@ void PluginDatabase::release()
 
 sqlite3* PluginDatabase::connection()
 {
+    std::scoped_lock lock(m_openingMutex);
     if (!m_database)
         open();
     return m_database->getHandle();
@@ -251,6 +253,7 @@ bool PluginDatabase::isInTransaction() const
 
 void PluginDatabase::rollBack()
 {
+    std::scoped_lock lock(m_openingMutex);
     if (isInTransaction())
         execute("ROLLBACK");
 }

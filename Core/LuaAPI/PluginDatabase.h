@@ -5,6 +5,7 @@
 
 #include <functional>
 #include <memory>
+#include <mutex>
 
 namespace SQLite {
 class Database;
@@ -43,7 +44,7 @@ public:
 
     /// Between BEGIN and COMMIT or ROLLBACK.
     bool isInTransaction() const;
-    /// Takes the open transaction back, if there is one.
+    /// Takes the open transaction back, if there is one. From any thread.
     void rollBack();
 
     /// Rows changed by the last statement that changed any.
@@ -57,5 +58,6 @@ private:
 
     const QString m_path;
     std::function<bool()> m_shouldEnd;
+    std::recursive_mutex m_openingMutex;
     std::unique_ptr<SQLite::Database> m_database;
 };

@@ -51,6 +51,15 @@ void letGoOfAll(LuaPluginAPI& api)
     }
 }
 
+/// Nobody stores the open ones of a plugin any more that was loaded anew meanwhile.
+void rollBackAll(qint64 plugin)
+{
+    for (const auto& handle : databases().ids(plugin)) {
+        if (const auto database = databases().find(plugin, handle))
+            Outcome<void>::of([&] { database->rollBack(); });
+    }
+}
+
 LuaResult unknownHandle(qint64 handle)
 {
     const auto message = "Invalid database handle: " + QString::number(handle);
@@ -277,6 +286,7 @@ void setup(LuaPluginAPI& api)
         } }
     )lua");
     api.addCleanupHandler([&api] { letGoOfAll(api); });
+    api.engine().lockedOut = [plugin = api.number()] { rollBackAll(plugin); };
 }
 
 }

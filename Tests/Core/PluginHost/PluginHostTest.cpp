@@ -880,14 +880,21 @@ private Q_SLOTS:
         QFETCH(Change, change);
         const QString id = "test.old";
         InstalledPlugin plugin(id, R"(
+            local database = app.database.open(_PLUGIN_DIR .. "/stored")
+            database:execute("CREATE TABLE IF NOT EXISTS t(a) ")
+            note(database:execute("INSERT INTO t VALUES (1) ") and "free" or "locked")
             function self:onUnload() note("unload") end
             self:registerHandler("go", function()
                 local function ends() return io.open(_PLUGIN_DIR .. "/end") end
                 if ends() then return app.settings.get("writer", "nobody") end
+                database:begin()
+                database:execute("INSERT INTO t VALUES (2) ")
                 note("go")
                 while not ends() do os.execute("sleep 0.02") end
                 app.settings.set("writer", "old")
-            end))");
+            end))",
+            R"(, "permissions": ["database"])");
+        PluginConsentManager::shared().setConsent(id, "database", true);
         // As in the program, it outlives what nothing stops.
         auto& host = *new LuaPluginManager;
         RecordingNotifications notifications;
@@ -901,6 +908,8 @@ private Q_SLOTS:
         QTRY_VERIFY(PluginLogger::shared().readLog(id).contains("onUnload() isn't called"));
         QVERIFY(!plugin.notes().contains("unload"));
         QCOMPARE(run(host, id), Value("nobody"));
+        QVERIFY(!plugin.notes().contains("locked"));
+        QCOMPARE(plugin.notes().count("free"), 2);
         PluginLogger::shared().clearLog(id);
     }
 
