@@ -14,7 +14,7 @@ app.hotkey = {}
 ---hotkey:unbind() --> true
 ---```
 ---@param mods ("cmd"|"ctrl"|"alt"|"shift"|"fn"|"")[] `"cmd"` is Ctrl, and **`"ctrl"` is the Super key**. At least one; `{ "" }` for the key alone. `"fn"` changes nothing with `f1` to `f12`, the arrows, `home`, `end`, `pageup`, `pagedown` and `forwarddelete`, and fails with all other keys
----@param key string as `app.keyboard` names it
+---@param key string as `app.keyboard` names it. Take a letter, a digit or an F key: keyboards of other languages may have no key for signs such as `/` and `[`, and the shortcut then never fires
 ---@param callback fun()
 ---@return app.hotkey.Hotkey? hotkey
 ---@return Failure? failure also when a plugin uses the keys already, and beyond 20 shortcuts of one plugin
