@@ -1,5 +1,6 @@
 #include "Core/Data/IconImage.h"
 
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Images/LinkedPictures.h"
 #include "Platform/Images/PictureFile.h"
 
@@ -17,13 +18,8 @@ bool namesFiles(QIODevice& drawing)
     return !LinkedPictures::in(text).isEmpty();
 }
 
-}
-
-QImage readIconImage(QImageReader& reader, int size)
+QImage draw(QImageReader& reader, int size)
 {
-    reader.setDecideFormatFromContent(true);
-    if (reader.format() != "pdf" && !reader.format().startsWith("svg"))
-        return PictureFile::readThumbnail(reader, size);
     // Compressed ones can't be looked through.
     if (reader.format() == "svgz" || (reader.format() == "svg" && namesFiles(*reader.device())))
         return {};
@@ -31,11 +27,22 @@ QImage readIconImage(QImageReader& reader, int size)
     return reader.read();
 }
 
+}
+
+QImage readIconImage(const std::shared_ptr<QIODevice>& file, int size)
+{
+    const auto reader = std::make_shared<QImageReader>(file.get());
+    reader->setDecideFormatFromContent(true);
+    if (reader->format() != "pdf" && !reader->format().startsWith("svg"))
+        return PictureFile::readThumbnail(*reader, size);
+    // A few lines can ask for hours of drawing, and menus and windows wait for their icons.
+    constexpr auto longestDrawing = std::chrono::seconds(1);
+    return answerWithin(longestDrawing, [file, reader, size] { return draw(*reader, size); })
+        .value_or(QImage());
+}
+
 QImage readIconImage(const QString& path, int size)
 {
-    QFile file;
-    if (!PictureFile::open(path, file))
-        return {};
-    QImageReader reader(&file);
-    return readIconImage(reader, size);
+    const auto file = std::make_shared<QFile>();
+    return PictureFile::open(path, *file) ? readIconImage(file, size) : QImage();
 }

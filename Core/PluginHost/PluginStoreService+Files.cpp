@@ -15,10 +15,12 @@ constexpr int largestIcon = 256;
 /// A small file can hold a picture that fills the memory.
 constexpr int mostPixels = 2048 * 2048;
 
-QImage iconOf(QByteArray bytes)
+QImage iconOf(const QByteArray& bytes)
 {
-    QBuffer buffer(&bytes);
-    QImageReader reader(&buffer);
+    const auto buffer = std::make_shared<QBuffer>();
+    buffer->setData(bytes);
+    buffer->open(QIODevice::ReadOnly);
+    QImageReader reader(buffer.get());
     reader.setDecideFormatFromContent(true);
     const auto size = reader.size();
     if (qint64(size.width()) * size.height() > mostPixels)
@@ -26,7 +28,8 @@ QImage iconOf(QByteArray bytes)
     // Those of a whole list arrive together.
     static std::mutex reading;
     const std::scoped_lock lock(reading);
-    return readIconImage(reader, largestIcon);
+    buffer->seek(0);
+    return readIconImage(buffer, largestIcon);
 }
 
 std::optional<QImage> iconOf(const Outcome<HttpResponse>& answer)
