@@ -343,10 +343,11 @@ private:
             auto* menu = qobject_cast<QMenu*>(usual->parent());
             auto* hidden = isOptionHeld ? usual : alternate;
             const bool isChosen = menu->activeAction() == hidden;
+            const bool isPointedAt = menu->actionAt(menu->mapFromGlobal(QCursor::pos())) == hidden;
             usual->setVisible(!isOptionHeld);
             alternate->setVisible(isOptionHeld);
             // One that scrolls would bring another entry below the pointer.
-            if (isChosen && menu->rect().contains(entriesOf(*menu)))
+            if (isChosen && (!isPointedAt || menu->rect().contains(entriesOf(*menu))))
                 menu->setActiveAction(hidden == usual ? alternate : usual);
         }
         // The longer titles may have widened it beyond the edge.

@@ -96,7 +96,7 @@ private Q_SLOTS:
         m_menu.entries.append({ .title = "A script" });
         m_menu.entries.append({ .title = "A script as root", .isAlternate = true });
         QRect place, placeWithAlt, screen;
-        bool isWheelObeyed = false;
+        bool isDone = false;
         popUp([&] {
             QTRY_VERIFY(!openTitles().isEmpty());
             auto* menu = qobject_cast<QMenu*>(QApplication::activePopupWidget());
@@ -119,13 +119,18 @@ private Q_SLOTS:
             const auto below = top();
             turnWheel(4);
             QTRY_VERIFY(top() > below);
-            isWheelObeyed = true;
+            post(Record::Kind::KeyUp, symbol(KeyCodes::Option));
+            press({ 0xff57 });
+            QTRY_COMPARE(menu->activeAction(), menu->actions()[300]);
+            post(Record::Kind::KeyDown, symbol(KeyCodes::Option));
+            QTRY_COMPARE(menu->activeAction(), menu->actions()[301]);
+            isDone = true;
             post(Record::Kind::KeyUp, symbol(KeyCodes::Option));
             press({ 0xff1b });
         });
         QVERIFY(screen.contains(place));
         QCOMPARE(placeWithAlt.height(), place.height());
-        QVERIFY(isWheelObeyed);
+        QVERIFY(isDone);
     }
 
     void wheelMarksWhatAClickRuns()
