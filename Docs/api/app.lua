@@ -48,7 +48,7 @@ function Plugin:init() end
 ---@param handler fun(self: Plugin, context: Plugin.Context): any what it returns is for `trial-plugin run` alone
 function Plugin:registerHandler(menuId, handler) end
 
----The title of an entry with `"dynamic": true`, asked each time the panel's menu opens. It has half a second, and what the person hasn't allowed yet counts as refused.
+---The title of an entry with `"dynamic": true`, asked each time the panel's menu opens. All titles of the menu together have half a second, and what the person hasn't allowed yet counts as refused.
 ---@param menuId string
 ---@param context Plugin.Context
 ---@return string title
