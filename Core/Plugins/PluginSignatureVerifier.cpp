@@ -139,6 +139,14 @@ FileHashes hashesOf(const QMap<QByteArray, QString>& files)
     return hashes;
 }
 
+/// What a signed file is called in the folder. Macs write accents as letters of their own, which
+/// unpacking joins with those below them.
+QByteArray nameThere(const QByteArray& listed, const QMap<QByteArray, QString>& present)
+{
+    const auto joined = QString::fromUtf8(listed).normalized(QString::NormalizationForm_C).toUtf8();
+    return !present.contains(listed) && present.contains(joined) ? joined : listed;
+}
+
 std::optional<PluginSignatureResult> missingFiles(const FileHashes& listed, const auto& present)
 {
     QStringList missing;
@@ -355,14 +363,20 @@ PluginSignatureVerifier::Verification PluginSignatureVerifier::verifyUncached(
         return { { Result::Error, "No public key available" } };
     }
     try {
-        const auto present = filesIn(pluginDirectory);
+        auto present = filesIn(pluginDirectory);
+        QList<QByteArray> names;
+        for (const auto& path : files->keys()) {
+            names.append(nameThere(path, present));
+            if (names.last() != path)
+                present.insert(path, present[names.last()]);
+        }
         if (const auto missing = missingFiles(*files, present))
             return { *missing };
         if (!Ed25519::verify(signaturePayload(*files), *seal, m_publicKey)) {
             Log::error("[PluginSignatureVerifier] Bundle signature invalid: ", pluginDirectory);
             return { Result::InvalidSignature };
         }
-        const auto filesTime = lastChange(pluginDirectory, files->keys());
+        const auto filesTime = lastChange(pluginDirectory, names);
         // Only now, and no others: reading a huge file would hold up all plugins at each start.
         QMap<QByteArray, QString> listed;
         for (const auto& path : files->keys())
@@ -370,7 +384,7 @@ PluginSignatureVerifier::Verification PluginSignatureVerifier::verifyUncached(
         const auto found = difference(*files, hashesOf(listed));
         if (!found)
             Log::debug("[PluginSignatureVerifier] Plugin signature verified: ", pluginDirectory);
-        return { found.value_or(Result::Valid), files->keys(), 0, filesTime };
+        return { found.value_or(Result::Valid), names, 0, filesTime };
     } catch (const AppError& error) {
         return { { Result::Error, error.text() } };
     }

@@ -135,6 +135,15 @@ private Q_SLOTS:
             },
             Result::Valid, true);
         row(
+            "signed on a Mac, and unpacked",
+            [this] {
+                write("o\u0308l.lua", "return 1");
+                sign(m_keys);
+                remove("o\u0308l.lua");
+                write("\u00f6l.lua", "return 1");
+            },
+            Result::Valid, true);
+        row(
             "added main script",
             [this] {
                 write("plugin.json", QString(manifest).replace("{", R"({"main": "start", )"));
