@@ -50,7 +50,7 @@ function Database:execute(sql, params) end
 ---`LIKE` finds `Tom` for `tom`, but not `Özil` for `özil`, and `upper` and `lower` leave such letters alone. To search by these, store `app.string.lower(name)` in a column of its own.
 ---@param sql string
 ---@param params? table as for `execute`
----@return table<string, string|number>[]? rows by the names of the columns. `pairs` has these in no certain order, `columns` in that of the table. **Of two with one name only the last counts:** `SELECT photos.name, people.name AS person` keeps both. NULL is `nil`, a BLOB is in Base64, `false` comes back as 0. **In Lua 0 counts as true**, so ask `row.done == 1`
+---@return table<string, string|number>[]? rows by the names of the columns. `pairs` has these in no certain order, `columns` in that of the table. **Of two with one name only the last counts:** `SELECT photos.name, people.name AS person` keeps both. NULL is `nil`, a BLOB is in Base64, `false` comes back as 0. **Whole numbers beyond 2^53 lose their last digits**, so such an id would name another row: `SELECT CAST(id AS TEXT) AS id` keeps it. **In Lua 0 counts as true**, so ask `row.done == 1`
 ---@return Failure? failure
 function Database:query(sql, params) end
 
@@ -80,7 +80,7 @@ function Database:rollback() end
 ---@return integer count rows that the last INSERT, UPDATE or DELETE has changed
 function Database:changes() end
 
----@return integer id of the row that was inserted last
+---@return integer id of the row that was inserted last. Beyond 2^53 it loses its last digits
 function Database:lastInsertId() end
 
 ---@param name string in small and capital letters as the table was made
