@@ -24,6 +24,7 @@
 #include <pwd.h>
 #include <QDir>
 #include <QFileInfo>
+#include <QSet>
 #include <QStringDecoder>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -235,6 +236,13 @@ private:
     /// The last entry.
     bool m_isLocked = false;
 };
+
+/// As Macs write a name, with the accents behind their letters. The library joins them.
+QByteArray asOnMac(const QByteArray& name)
+{
+    const auto text = textIfUtf8(name);
+    return text ? text->normalized(QString::NormalizationForm_D).toUtf8() : name;
+}
 
 /// The number that a name has on this machine, else the one that the archive gives.
 uint ownerOf(archive_entry* entry)
@@ -493,6 +501,7 @@ void Archive::extract(const QString& archive, const QString& folder, const QStri
         requireWholeGzip(archive, limits.time);
     ExtractionFolder target(folder, owners);
     auto left = limits;
+    QSet<QByteArray> names;
     const auto checkLimits = [&](qint64 announcedBytes = 0) {
         if (left.bytes < announcedBytes || left.entries < 0)
             throw ArchiveError(QStringLiteral("It unpacks to more than %1 MB or %2 files")
@@ -504,6 +513,13 @@ void Archive::extract(const QString& archive, const QString& folder, const QStri
         // Rather than when the disk is full.
         checkLimits(archive_entry_size(entry));
         const auto item = itemOf(entry, reader.nameOf(entry), owners);
+        // Two files may have one name now. The earlier one goes out of the way.
+        const auto otherName = asOnMac(item.name);
+        if (otherName != item.name && archive_entry_filetype(entry) != AE_IFDIR) {
+            if (names.contains(item.name))
+                target.rename(item.name, otherName);
+            names.insert(item.name);
+        }
         if (const char* existing = archive_entry_hardlink(entry)) {
             target.addHardLink(item, existing);
             continue;

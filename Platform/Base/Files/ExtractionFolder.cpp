@@ -158,6 +158,16 @@ void ExtractionFolder::addHardLink(const Item& item, const QByteArray& existing)
     });
 }
 
+void ExtractionFolder::rename(const QByteArray& name, const QByteArray& newName)
+{
+    const auto old = find(name, false);
+    const auto place = find(newName, true);
+    if (renameat(old.folder.number(), old.name.constData(), place.folder.number(),
+            place.name.constData())
+        != 0)
+        fail(newName, errno);
+}
+
 void ExtractionFolder::finish()
 {
     for (auto item = m_folders.rbegin(); item != m_folders.rend(); ++item) {

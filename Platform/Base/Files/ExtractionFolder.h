@@ -31,6 +31,8 @@ public:
     void addLink(const Item& item, const QByteArray& target);
     /// Another name for a file that was unpacked before.
     void addHardLink(const Item& item, const QByteArray& existing);
+    /// Of a file that was unpacked before.
+    void rename(const QByteArray& name, const QByteArray& newName);
     /// Sets the dates of the folders, which change with everything that is put into them.
     void finish();
 

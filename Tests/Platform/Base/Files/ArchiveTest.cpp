@@ -92,6 +92,23 @@ private Q_SLOTS:
         QCOMPARE(Files::attributes(unpacked + "/link")->type, FileAttributes::Type::Link);
     }
 
+    /// The same word, as Macs write it and as others do.
+    void filesWithNamesThatLookTheSameAreKept()
+    {
+        for (const auto* name : { "a.zip", "a.tar", "a.7z" }) {
+            const TestContainer container;
+            Files::makeFolder(container.path("from"));
+            Files::replaceContents(container.path("from/\u00f6l"), "others");
+            Files::replaceContents(container.path("from/o\u0308l"), "Mac");
+            Archive::create(container.path(name), container.path("from"));
+            Archive::extract(container.path(name), container.path("to"));
+            const auto folder = container.path(name == QByteArray("a.zip") ? "to" : "to/from");
+            const QSet contents { Files::contents(folder + "/\u00f6l"),
+                Files::contents(folder + "/o\u0308l") };
+            QCOMPARE(contents, QSet<QByteArray>({ "others", "Mac" }));
+        }
+    }
+
     void aTarMayHaveAnotherCompressionThanItsName()
     {
         const TestContainer container;
