@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/PathText.h"
 
+#include "Platform/Base/AppError.h"
 #include "Platform/Base/Files/Extension.h"
 
 #include <QDir>
@@ -17,6 +18,9 @@ PathText::PathText(const QString& path)
     : m_names((path.startsWith('/') ? path : QDir::currentPath() + '/' + path)
                   .split('/', Qt::SkipEmptyParts))
 {
+    // It would be the working directory, which somebody then deletes.
+    if (path.isEmpty())
+        throw AppError("PathText", 1, "The path is empty");
 }
 
 QString PathText::extension() const { return extensionOf(basename()); }

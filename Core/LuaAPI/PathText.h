@@ -6,6 +6,7 @@
 /// directory. Nothing here looks at the disk.
 class PathText {
 public:
+    /// Throws for an empty path.
     explicit PathText(const QString& path);
 
     /// Without a slash at the end.

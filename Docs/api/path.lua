@@ -2,7 +2,7 @@
 
 ---Parts of paths, and the person's folders. No permission needed.
 ---
----Most functions only look at the text and answer a whole path: a relative one begins in the program's working directory, so join it to a folder first. `~` stands for the home folder in `expandTilde` and `absolute` only. An ending is what follows the last dot: `gz` in `a.tar.gz`, none in `.profile` and, since it has no blanks, in `Dr. Meier`.
+---Most functions only look at the text and answer a whole path: a relative one begins in the program's working directory, so join it to a folder first. An empty one is a failure: in the panel's menu, say, `currentDirectory` is empty. `~` stands for the home folder in `expandTilde` and `absolute` only. An ending is what follows the last dot: `gz` in `a.tar.gz`, none in `.profile` and, since it has no blanks, in `Dr. Meier`.
 ---
 ---**A `/` in a name begins a folder.** Names from elsewhere, such as `Bill 5/2026`, need another sign there: `(name:gsub("/", "-"))`.
 ---@class app.path

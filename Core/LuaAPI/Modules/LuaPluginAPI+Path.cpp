@@ -90,7 +90,9 @@ const LuaAPIModule& pathModule()
         .functions = {
             { .name = "basename", .handler = ofPathText(&PathText::basename) },
             { .name = "name", .handler = ofPathText(&PathText::name) },
-            { .name = "extension", .handler = ofPathText(&PathText::extension) },
+            { .name = "extension", .handler = ofPath([](const QString& path) {
+                 return path.isEmpty() ? QString() : PathText(path).extension();
+             }) },
             { .name = "dirname",
                 .handler
                 = ofPathText([](const PathText& path) { return path.parent().text(); }) },

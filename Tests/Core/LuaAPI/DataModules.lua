@@ -263,6 +263,12 @@ return { p.join("/a", 5, "/b"), p.normalize("/a/./b/../../../c"), p.relative("/a
     p.withExtension("/a/Dr. Meier", "pdf"), p.withBasename("/a/b.txt", "c.md"), p.withDirname("/a/b.txt", "/x"), p.expandTilde("~root/x"), p.expandTilde("~nobodyhere") }
 --> ["/a/5/b","/c","../../x",".","/a/b.md","/a/b","/a/c.d.txt","/a/Dr. Meier.pdf","/a/c.md","/x/b.txt","/root/x","~nobodyhere"]
 
+---- an empty path isn't the working directory
+local p = app.path
+return { (p.join("", "a")) == nil, (p.absolute("")) == nil, (p.dirname("")) == nil, (p.withDirname("/a", "")) == nil,
+    p.extension(""), select(2, p.normalize("")).message }
+--> [true,true,true,true,"","The path is empty"]
+
 ---- what lies there
 os.execute("mkdir '" .. folder .. "d'; ln -s d '" .. folder .. "link'; ln -s gone '" .. folder .. "dangling'")
 local p, result = app.path, {}
