@@ -3,6 +3,7 @@
 #include "Platform/Base/Values/IcuText.h"
 
 #include <algorithm>
+#include <array>
 #include <unicode/ubrk.h>
 #include <unicode/unorm2.h>
 #include <unicode/ustring.h>
@@ -45,20 +46,20 @@ QList<qsizetype> findStarts(const QString& text)
     return starts;
 }
 
-/// Plugins go through a text by asking for one character after the other, so the last text stays
-/// known.
-QList<qsizetype> startsIn(const QString& text)
+/// Plugins ask for one character or word after the other in the same text, so what the last two
+/// gave stays known: a text and its form with separate accents.
+template <class Result> Result remembered(Result (*find)(const QString&), const QString& text)
 {
-    constexpr qsizetype longestKept = 1 << 20;
+    constexpr qsizetype longestKept = 1 << 21;
     if (text.size() > longestKept)
-        return findStarts(text);
-    thread_local QString lastText;
-    thread_local QList<qsizetype> lastStarts;
-    if (lastText != text) {
-        lastStarts = findStarts(text);
-        lastText = text;
+        return find(text);
+    thread_local std::array<std::pair<QString, Result>, 2> known;
+    if (known[0].first != text) {
+        std::swap(known[0], known[1]);
+        if (known[0].first != text)
+            known[0] = { text, find(text) };
     }
-    return lastStarts;
+    return known[0].second;
 }
 
 QString withSeparateAccents(const QString& text)
@@ -81,7 +82,7 @@ QString withSeparateAccents(const QString& text)
 
 Characters::Characters(const QString& text)
     : m_text(text)
-    , m_starts(startsIn(text))
+    , m_starts(remembered(findStarts, text))
 {
 }
 
@@ -129,7 +130,7 @@ void CharacterSearch::Close::operator()(UBreakIterator* iterator) const { ubrk_c
 
 CharacterSearch::CharacterSearch(const QString& text, const QString& wanted)
     : m_original(text)
-    , m_text(withSeparateAccents(text))
+    , m_text(remembered(withSeparateAccents, text))
     , m_wanted(withSeparateAccents(wanted))
 {
     if (m_text != m_original) {
