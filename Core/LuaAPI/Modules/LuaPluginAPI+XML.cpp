@@ -2,6 +2,8 @@
 #include "Core/LuaAPI/TextFile.h"
 #include "Core/LuaAPI/XmlTree.h"
 
+#include <algorithm>
+
 namespace {
 
 LuaResult parse(LuaPluginAPI&, const LuaArguments& arguments)
@@ -23,12 +25,21 @@ LuaResult parseFile(LuaPluginAPI&, const LuaArguments& arguments)
     }
 }
 
+/// So authors hear of misspelt keys at any depth.
+void noteKeys(const LuaOptions& element)
+{
+    element.asValue({ "tag", "attributes", "text", "children" });
+    if (const auto children = element.optionsList("children"))
+        std::ranges::for_each(*children, noteKeys);
+}
+
 LuaResult generate(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto root = arguments.options(0);
     if (!root)
         return LuaResult::failure("Missing document table argument");
-    return XmlTree::text(root.asValue());
+    noteKeys(root);
+    return XmlTree::text(arguments.value(0));
 }
 
 }

@@ -203,6 +203,9 @@ private Q_SLOTS:
             << "item = app.statusbar.create()"
                " item:setMenu({ { title = 'a', chekced = true, children = {} } }, print)"
             << QStringList { "setMenu doesn't use the option “chekced”" };
+        QTest::newRow("deep in a tree")
+            << "app.xml.generate { tag = 'a', children = { { tag = 'b', txt = 'c' } } }"
+            << QStringList { "app.xml.generate doesn't use the option “txt”" };
         QTest::newRow("half a character")
             << "for _ = 1, 2 do app.url.parse(('é'):sub(1, 1)) end"
             << QStringList { "app.url.parse: Text must be UTF-8 without null characters" };
