@@ -22,10 +22,12 @@ constexpr int greatestTextWidth = 440;
 /// a file of JSON.
 constexpr qsizetype longestText = 20000;
 
-/// The buttons have to stay on the screen.
-int tallestText()
+/// The buttons have to stay on the screen, also below a list or the like.
+int tallestText(const Alert& alert)
 {
-    return std::min(320, QGuiApplication::primaryScreen()->availableSize().height() / 2);
+    constexpr int least = 60;
+    const int half = QGuiApplication::primaryScreen()->availableSize().height() / 2;
+    return std::clamp(alert.accessory ? half - 160 : half, least, 320);
 }
 
 /// Each line would take its direction from its first letter, also where that belongs to the name of
@@ -69,36 +71,36 @@ int naturalWidth(const QTextEdit& view)
 }
 
 /// Breaks the text anywhere. A long one scrolls, also by the keys, and then looks like a field.
-void setTextWidth(QTextEdit& view, int width)
+void setTextWidth(QTextEdit& view, int width, int tallest)
 {
     view.document()->setTextWidth(width);
     const auto height = qRound(view.document()->size().height()) + 2;
-    if (height > tallestText()) {
+    if (height > tallest) {
         view.setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
         view.setFrameShape(QFrame::StyledPanel);
         view.document()->setDocumentMargin(6);
         view.setFocusPolicy(Qt::StrongFocus);
     }
-    view.setFixedSize(width, std::min(height, tallestText()));
+    view.setFixedSize(width, std::min(height, tallest));
 }
 
 bool isScrolling(const QTextEdit& view) { return view.frameShape() != QFrame::NoFrame; }
 
 /// A warning often ends with what to make sure of, and nobody may have to scroll for that.
-void keepEndInSight(QLayout& texts, QTextEdit& view, const QString& text)
+void keepEndInSight(QLayout& texts, QTextEdit& view, const QString& text, int tallest)
 {
     const auto gap = text.lastIndexOf(QStringLiteral("\n\n"));
     if (gap < 0)
         return;
     const bool isRightToLeft = PlainText::isRightToLeft(text);
     auto* end = makeTextView(text.mid(gap).trimmed(), view.font(), isRightToLeft);
-    setTextWidth(*end, view.width());
-    if (end->height() > tallestText() / 3) {
+    setTextWidth(*end, view.width(), tallest);
+    if (end->height() > tallest / 3) {
         delete end;
         return;
     }
     showText(view, text.left(gap).trimmed(), isRightToLeft);
-    view.setFixedHeight(tallestText() - end->height());
+    view.setFixedHeight(tallest - end->height());
     texts.addWidget(end);
 }
 
@@ -123,13 +125,14 @@ QLayout* makeAlertTexts(const Alert& alert, int leastWidth)
     for (const auto* view : views)
         width = std::max(width, naturalWidth(*view));
     width = std::clamp(width, leastTextWidth, greatestTextWidth);
+    const int tallest = tallestText(alert);
     for (auto* view : views) {
-        setTextWidth(*view, width);
+        setTextWidth(*view, width, tallest);
         view->setAccessibleName(alert.message);
         texts->addWidget(view);
     }
     if (alert.style != Alert::Style::Information && isScrolling(*views.last()))
-        keepEndInSight(*texts, *views.last(), alert.detail.trimmed());
+        keepEndInSight(*texts, *views.last(), alert.detail.trimmed(), tallest);
     return texts;
 }
 
