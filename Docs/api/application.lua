@@ -17,6 +17,8 @@ app.application = {}
 ---@field isHidden boolean all its windows are minimised
 
 ---The applications with windows, in the order of their start. **Tevolta Pro is among them while it shows one.** Whoever ends them all leaves it out, or the plugin ends as well.
+---
+---Some run together in one process, such as LibreOffice's Writer and Calc. The functions here know only the one of them that was used last.
 ---```lua
 ---for _, application in ipairs(app.application.list()) do app.log.info(application.name) end
 ---```
@@ -122,7 +124,7 @@ function app.application.quit(bundleId) end
 ---```
 ---@param bundleId string
 ---@return boolean isEnded
----@return Failure? failure also when it doesn't run
+---@return Failure? failure also when it doesn't run, or another application would end with it
 function app.application.forceQuit(bundleId) end
 
 ---Minimises all windows of an application.

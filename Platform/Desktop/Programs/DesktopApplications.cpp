@@ -96,6 +96,15 @@ public:
 
     bool forceQuit(const DesktopApplication& application) override
     {
+        for (const auto& window : DesktopWindows::shared().allWindows()) {
+            if (processOf(window) != application.process || !isOfAnother(window, application))
+                continue;
+            const auto other = DesktopEntries::withId(window.application);
+            throw AppError("DesktopApplications", 2,
+                application.name + " can't be ended alone: "
+                    + (other ? other->localizedName : window.application)
+                    + " runs in the same process");
+        }
         return signal(application, SIGKILL);
     }
 
@@ -186,21 +195,28 @@ private:
         return applicationOfProcess(process);
     }
 
+    /// Office programs show several applications in one process.
+    static bool isOfAnother(const Window& window, const DesktopApplication& application)
+    {
+        return application.process != getpid() && !window.application.isEmpty()
+            && window.application != application.identifier + ".desktop";
+    }
+
     static QList<Window> windowsOf(const DesktopApplication& application)
     {
         auto windows = DesktopWindows::shared().allWindows();
         windows.removeIf(
             [](const Window& window) { return window.kind != Window::Kind::Ordinary; });
         auto own = windows;
-        own.removeIf(
-            [&](const Window& window) { return processOf(window) != application.process; });
+        own.removeIf([&](const Window& window) {
+            return processOf(window) != application.process || isOfAnother(window, application);
+        });
         if (!own.isEmpty() || application.process == getpid())
             return own;
         // That of a script may only have started the program, and go on beside it.
         windows.removeIf([&](const Window& window) {
             return firstProcessOf(window.process) != application.process
-                || (!window.application.isEmpty()
-                    && window.application != application.identifier + ".desktop");
+                || isOfAnother(window, application);
         });
         return windows;
     }
