@@ -82,7 +82,7 @@ function app.window.maximize(window) end
 ---@return Failure? failure
 function app.window.close(window) end
 
----Brings it to the front, also when it is minimised. **The keys stay with the window in use**: `app.application.activate` gives them as well.
+---Brings it to the front, also when it is minimised. **The keys stay with the window in use**, and a window on another workspace stays there: `app.application.activate` gives it the keys and brings it.
 ---@param window app.window.Designator
 ---@return boolean isFocused
 ---@return Failure? failure

@@ -134,9 +134,11 @@ public:
             server.removeStates("_NET_WM_STATE_MAXIMIZED_VERT", "_NET_WM_STATE_MAXIMIZED_HORZ");
             waitUntil(longestWait, [&] { return !server.isMaximized(); });
         }
-        if (position && !server.allows("_NET_WM_ACTION_MOVE"))
+        // Xfce allows it there, too, but doesn't say so.
+        const bool isOutOfSight = display->isOnOtherWorkspace(window.id);
+        if (position && !isOutOfSight && !server.allows("_NET_WM_ACTION_MOVE"))
             position.reset();
-        if (size && !server.allows("_NET_WM_ACTION_RESIZE"))
+        if (size && !isOutOfSight && !server.allows("_NET_WM_ACTION_RESIZE"))
             size.reset();
         if (!position && !size)
             return Result::NotPossible;

@@ -200,15 +200,21 @@ xcb_window_t XDisplay::frame(xcb_window_t window) const
     return isOutermost ? window : frame(tree->parent);
 }
 
+bool XDisplay::isOnOtherWorkspace(xcb_window_t window) const
+{
+    constexpr quint32 all = 0xFFFFFFFF;
+    const auto shown = property(root(), "_NET_CURRENT_DESKTOP").value(0, all);
+    const auto own = property(window, "_NET_WM_DESKTOP").value(0, all);
+    return own != shown && own != all && shown != all;
+}
+
 void XDisplay::activate(xcb_window_t window) const
 {
     // Most window managers bring it from another workspace. GNOME leaves it there, and tells the
     // user that it "is ready".
-    constexpr quint32 all = 0xFFFFFFFF;
-    const auto workspace = property(root(), "_NET_CURRENT_DESKTOP").value(0, all);
-    const auto own = property(window, "_NET_WM_DESKTOP").value(0, all);
-    if (own != workspace && own != all && workspace != all)
-        request(window, "_NET_WM_DESKTOP", { workspace, fromUser });
+    if (isOnOtherWorkspace(window))
+        request(window, "_NET_WM_DESKTOP",
+            { property(root(), "_NET_CURRENT_DESKTOP").value(0), fromUser });
     request(window, "_NET_ACTIVE_WINDOW", { fromUser, XCB_CURRENT_TIME });
 }
 

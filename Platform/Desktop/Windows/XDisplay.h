@@ -75,6 +75,7 @@ public:
     QByteArray nameOfWindowManager() const;
     /// What the window manager has put around it, or the window itself.
     xcb_window_t frame(xcb_window_t window) const;
+    bool isOnOtherWorkspace(xcb_window_t window) const;
     /// Shows it in front of all others and gives it the keys.
     void activate(xcb_window_t window) const;
     /// The same, unless the user has gone to another one since that time.
