@@ -189,7 +189,8 @@ public:
             const quint32 above = XCB_STACK_MODE_ABOVE;
             xcb_configure_window(
                 display.connection(), window.id, XCB_CONFIG_WINDOW_STACK_MODE, &above);
-            xcb_flush(display.connection());
+            // That of MATE refuses it to what was used before the window in use.
+            display.raise(window.id);
             // Some window managers give it the keys as well.
             giveKeysBack(display, window.id, before);
             return true;
