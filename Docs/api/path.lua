@@ -48,7 +48,7 @@ function app.path.dirname(path) end
 ---```
 ---@param ... string|number `nil` between others is left out
 ---@return string? path
----@return Failure? failure also when the last part is `nil`
+---@return Failure? failure also when the last part is `nil` or empty
 function app.path.join(...) end
 
 ---Takes `.` and `..` away. Links aren't looked at.

@@ -51,6 +51,7 @@ function app.process.current() end
 ---Finds applications whose name or id holds a text; small or capital letters don't matter.
 ---```lua
 ---app.process.find("no such program") --> {}
+---app.process.find("") --> {}
 ---```
 ---@param name string
 ---@return app.process.Process[]? processes without `executable`

@@ -56,18 +56,19 @@ bool isOfType(const QString& path, Type type)
 LuaResult join(LuaPluginAPI&, const LuaArguments& arguments)
 {
     std::optional<PathText> path;
-    std::optional<QString> part;
+    bool hasLastPart = false;
     for (qsizetype index = 0; index < arguments.count(); ++index) {
         const auto& value = arguments.value(index);
-        part = value.number() ? std::optional(textForm(value)) : value.text();
+        const auto part = value.number() ? std::optional(textForm(value)) : value.text();
+        hasLastPart = part && (!path || path->appended(*part).text() != path->text());
         if (part)
             path = path ? path->appended(*part) : PathText(*part);
     }
     if (!path)
         return LuaResult::failure("Missing path arguments");
     // Without it the path would be that of the folder, which somebody then deletes.
-    return part ? LuaResult(path->text())
-                : LuaResult::failure("The last part of the path is missing");
+    return hasLastPart ? LuaResult(path->text())
+                       : LuaResult::failure("The last part of the path is missing");
 }
 
 LuaResult hasExtension(LuaPluginAPI&, const LuaArguments& arguments)
@@ -133,6 +134,8 @@ const LuaAPIModule& pathModule()
                 }) },
             { .name = "withBasename",
                 .handler = ofPathAnd("basename", [](const PathText& path, const QString& basename) {
+                    if (basename.isEmpty())
+                        throw AppError("PathText", 1, "The basename is empty");
                     return path.parent().appended(basename).text();
                 }) },
             { .name = "withDirname",

@@ -2,6 +2,7 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/LuaAPI/TextForm.h"
+#include "Core/LuaAPI/WindowDesignator.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ProcessEnvironment.h"
@@ -95,8 +96,7 @@ LuaResult find(LuaPluginAPI&, const LuaArguments& arguments)
     const auto [name] = arguments.all<QString>("Missing name argument");
     Value::List found;
     for (const auto& application : running()) {
-        if (!application.name.contains(name, Qt::CaseInsensitive)
-            && !application.identifier.contains(name, Qt::CaseInsensitive))
+        if (!containsText(application.name, name) && !containsText(application.identifier, name))
             continue;
         auto table
             = Value::dictionary({ { "pid", application.process }, { "name", application.name } });
@@ -111,7 +111,9 @@ LuaResult findByPath(LuaPluginAPI&, const LuaArguments& arguments)
     const auto [path] = arguments.all<QString>("Missing path argument");
     Value::List found;
     for (const auto& application : running()) {
-        if (!application.path.contains(path) && !application.executable.contains(path))
+        // An empty one would be part of all, and somebody ends what is found.
+        if (path.isEmpty()
+            || (!application.path.contains(path) && !application.executable.contains(path)))
             continue;
         found.append(Value::dictionary({
             { "pid", application.process },
