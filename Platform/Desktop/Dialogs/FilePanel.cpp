@@ -602,7 +602,7 @@ private:
                 acceptButton()->setEnabled(true);
             else
                 // It would propose everything in a folder that has just been opened.
-                nameField()->setCompleter(nullptr);
+                completeNothing();
         });
         connect(name, &QLineEdit::textEdited, this,
             [this, name, completer = name->completer()](const QString& text) {
@@ -610,10 +610,21 @@ private:
                 // the click on the button.
                 const auto isShown
                     = QGuiApplication::mouseButtons() == Qt::NoButton && answers(text);
-                if (!isShown)
-                    completer->popup()->hide();
-                name->setCompleter(isShown ? completer : nullptr);
+                if (isShown)
+                    return name->setCompleter(completer);
+                completer->popup()->hide();
+                completeNothing();
             });
+    }
+
+    void completeNothing()
+    {
+        auto* completer = nameField()->completer();
+        nameField()->setCompleter(nullptr);
+        // Keys that were pressed while names were shown may still come to those, which pass them
+        // on, and crash without a field.
+        if (completer)
+            completer->setWidget(nameField());
     }
 
     bool answers(const QString& typed, std::chrono::milliseconds longestLook = 1s)

@@ -18,6 +18,7 @@
 #include <QCheckBox>
 #include <QColorDialog>
 #include <QComboBox>
+#include <QCompleter>
 #include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QLineEdit>
@@ -428,6 +429,22 @@ private Q_SLOTS:
         end.give({});
         QVERIFY(panel->isVisible());
         QVERIFY(openWindow<QMessageBox>());
+        delete panel;
+    }
+
+    /// On a busy machine it comes after they have closed.
+    void aKeyPressedInTheProposedNamesReachesTheField()
+    {
+        QWidget owner;
+        owner.show();
+        FilePanel {}.choose(&owner, [](const QStringList&) {});
+        auto* panel = openWindow<QFileDialog>();
+        auto* field = panel->findChild<QLineEdit*>("fileNameEdit");
+        auto* names = field->completer()->popup();
+        QTest::keyClick(field, Qt::Key_Slash);
+        QTest::keyClick(field, Qt::Key_Backspace);
+        QTest::keyClick(names, Qt::Key_A);
+        QCOMPARE(field->text(), "a");
         delete panel;
     }
 
