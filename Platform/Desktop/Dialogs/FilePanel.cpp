@@ -632,7 +632,8 @@ private:
         const auto path = pathOf(typed);
         if (!m_silentPlace.isEmpty() && (path + '/').startsWith(m_silentPlace + '/'))
             return false;
-        if (answerWithin(longestLook, [path] { return QFileInfo::exists(path); }))
+        // That a share exists the system knows without asking it.
+        if (answerWithin(longestLook, [path] { return QFileInfo(path).isDir(); }))
             return true;
         // Most of all the whole server, or the next letter would wait again.
         QStringList places { path };
