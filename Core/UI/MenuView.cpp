@@ -14,6 +14,7 @@
 #include <QKeyEvent>
 #include <QMenu>
 #include <QPointer>
+#include <QScopeGuard>
 #include <QScreen>
 #include <QStyle>
 #include <QTimer>
@@ -389,6 +390,7 @@ class QtMenuView : public MenuView {
 public:
     std::optional<MenuEntry> popUp(const Menu& menu, const QPoint& point) override
     {
+        const auto end = qScopeGuard(&DesktopWindows::noteClosedMenu);
         return OpenMenu(menu).choose(point);
     }
 };

@@ -51,6 +51,7 @@ using Clock = std::chrono::steady_clock;
 /// When a dialog has last gone from the screen.
 std::atomic<Clock::time_point> latestClosing;
 std::atomic<DesktopWindows::WindowId> closingPage;
+std::atomic<Clock::time_point> latestMenu;
 
 /// The one that is open for the owner's window.
 const QDialog* openPanelOf(const QWidget& owner)
@@ -144,12 +145,15 @@ void DesktopWindows::noteClosing(WindowId window)
 
 DesktopWindows::WindowId DesktopWindows::latestClosingPage() { return closingPage; }
 
+void DesktopWindows::noteClosedMenu() { latestMenu = Clock::now(); }
+
 void DesktopWindows::awaitScreenBehindClosed()
 {
     // Some desktops let it fade away, and then the programs behind it draw their windows anew.
     constexpr auto longestFading = std::chrono::milliseconds(300);
     if (!MainQueue::isCurrent())
-        std::this_thread::sleep_until(latestClosing.load() + longestFading);
+        std::this_thread::sleep_until(
+            std::max(latestClosing.load(), latestMenu.load()) + longestFading);
 }
 
 std::chrono::milliseconds DesktopWindows::longestReturnOfKeys()

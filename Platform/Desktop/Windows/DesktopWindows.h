@@ -88,8 +88,10 @@ public:
 
     /// For a page that is about to go: its program closes it a moment later.
     static void noteClosing(WindowId window);
-    /// Waits until pictures of the screen show what lies behind a dialog that has just closed. Does
-    /// nothing on the main thread.
+    /// For a menu of ours.
+    static void noteClosedMenu();
+    /// Waits until pictures of the screen show what lies behind a dialog, page or menu that has
+    /// just closed. Does nothing on the main thread.
     static void awaitScreenBehindClosed();
 
     /// Minimises what can be seen of all other programs and answers which windows.
