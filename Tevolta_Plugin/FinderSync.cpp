@@ -46,6 +46,7 @@ FinderSync::FinderSync(FileManagerHost& host, MenuPictures& pictures)
     m_directoryURLs.insert("/");
     m_host.setDirectoryURLs(m_directoryURLs);
     Log::debug("[FinderSync] Monitoring ", m_directoryURLs.size(), " volumes");
+    m_isMenuKnown = canReadDatabase();
     loadMenuCache();
 
     MountedVolumes::shared()
@@ -79,6 +80,9 @@ QString FinderSync::toolbarItemToolTip() const
 
 std::optional<Menu> FinderSync::menu()
 {
+    // A home folder on a server may come later. This request doesn't wait for it.
+    if (!m_isMenuKnown)
+        MainQueue::post(this, [this] { handleAppSettingChanged(); });
     return PerformanceMonitor::shared().trackMenuLoad([this] { return buildMenu(); });
 }
 
@@ -137,6 +141,7 @@ void FinderSync::handleAppSettingChanged()
     // It is opened anew each time. Better the menu of before than none.
     if (!canReadDatabase())
         return;
+    m_isMenuKnown = true;
     // A picture may have been replaced under its old name.
     IconLoader::clearCache();
     loadMenuCache();

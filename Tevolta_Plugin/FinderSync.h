@@ -54,5 +54,7 @@ private:
     MenuPictures& m_pictures;
     QSet<QString> m_directoryURLs;
     std::optional<MenuCache> m_cache;
+    /// False until the database could be read.
+    bool m_isMenuKnown = false;
     DisposeBag m_disposeBag;
 };

@@ -209,6 +209,18 @@ private Q_SLOTS:
         QCOMPARE(extension.menu(), QStringList { "Item" });
     }
 
+    void menuComesWhenTheDatabaseIsBack()
+    {
+        add("Item");
+        const auto file = m_container.path("Tevolta.db");
+        AppDatabase::shared().closeUntilUsed();
+        Files::move(file, file + ".away");
+        Extension extension;
+        QCOMPARE(extension.menu(), QStringList());
+        Files::move(file + ".away", file);
+        QTRY_COMPARE(extension.menu(), QStringList { "Item" });
+    }
+
     void picturesComeWhenAFullDiskHasRoomAgain()
     {
         QImage image(16, 16, QImage::Format_ARGB32);
