@@ -218,6 +218,7 @@ function app.crypto.htmlEncode(string) end
 ---local letters = { auml = "ä", ouml = "ö", uuml = "ü", szlig = "ß", euro = "€" }
 ---(("5 &euro; f&uuml;r Tom"):gsub("&(%a+);", letters)) --> "5 € für Tom"
 ---```
+---Numbers from 128 to 159 become signs that nobody sees. Older pages mean quotes and dashes by them, such as `&#146;` for ’: replace these before.
 ---@param string string
 ---@return string? text
 ---@return Failure? failure
