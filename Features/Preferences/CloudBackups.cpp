@@ -282,8 +282,9 @@ void CloudBackups::finishExchange() const
         // The log of an older database would spoil the new one.
         removeLeftover(aside + '/' + BackupContents::databaseName() + "-wal");
         for (const auto& name : Files::list(aside)) {
-            // The backup of such a database has a folder of its own.
-            if (!Files::isTaken(documents() + '/' + name)
+            // Sync programs bring back the half copies of a backup that was being made. And the
+            // backup of a conflicting database has a folder of its own.
+            if (!name.startsWith(".copy-") && !Files::isTaken(documents() + '/' + name)
                 && !BackupContents::isConflictingDatabase(aside + '/' + name))
                 moveOrCopy(aside + '/' + name, documents() + '/' + name);
         }

@@ -416,6 +416,7 @@ return Tool
         Files::makeFolder(documents());
         Files::createFile(documents() + "/Tevolta.db-wal", "stale");
         Files::createFile(documents() + "/other", "kept");
+        Files::makeFolder(documents() + "/.copy-half");
 
         mark("old");
         QCOMPARE(backup(Upload::Awaited), "");
