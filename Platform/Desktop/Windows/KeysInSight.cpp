@@ -18,7 +18,9 @@ void show(QWidget& control, QScrollArea& page)
     if (place.height() + 2 * margin > page.viewport()->height())
         return page.ensureWidgetVisible(&control);
     const auto left = control.mapTo(page.widget(), QPoint()).x();
-    page.ensureVisible(left, place.center().y(), 0, place.height() / 2 + margin);
+    // Of one that is wider than the page the beginning counts.
+    for (const auto x : { left + control.width(), left })
+        page.ensureVisible(x, place.center().y(), 0, place.height() / 2 + margin);
 }
 
 class KeysInSight : public QObject {

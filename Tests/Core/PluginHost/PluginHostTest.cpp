@@ -15,6 +15,7 @@
 #include "Core/UI/WebPages.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Session/DistributedNotificationCenter.h"
 #include "Tests/Support/Background.h"
 #include "Tests/Support/GnomeSession.h"
 #include "Tests/Support/InstalledPlugin.h"
@@ -884,6 +885,7 @@ private Q_SLOTS:
             database:execute("CREATE TABLE IF NOT EXISTS t(a) ")
             note(database:execute("INSERT INTO t VALUES (1) ") and "free" or "locked")
             function self:onUnload() note("unload") end
+            app.notification.observe("test.old.message", function() note("heard") end)
             self:registerHandler("go", function()
                 local function ends() return io.open(_PLUGIN_DIR .. "/end") end
                 if ends() then return app.settings.get("writer", "nobody") end
@@ -893,8 +895,9 @@ private Q_SLOTS:
                 while not ends() do os.execute("sleep 0.02") end
                 app.settings.set("writer", "old")
             end))",
-            R"(, "permissions": ["database"])");
-        PluginConsentManager::shared().setConsent(id, "database", true);
+            R"(, "permissions": ["database", "notification"])");
+        for (const auto* permission : { "database", "notification" })
+            PluginConsentManager::shared().setConsent(id, permission, true);
         // As in the program, it outlives what nothing stops.
         auto& host = *new LuaPluginManager;
         RecordingNotifications notifications;
@@ -903,6 +906,10 @@ private Q_SLOTS:
         PluginHostLimits::lifecycle = 100ms;
         inBackground([&] { change(host, plugin); });
         PluginHostLimits::lifecycle = 5s;
+        DistributedNotificationCenter::shared().post("test.old.message", {});
+        // A restore loads no plugin by itself here.
+        const int hearing = QTest::currentDataTag() != QByteArray("restore");
+        QTRY_COMPARE(plugin.notes().count("heard"), hearing);
         Files::replaceContents(plugin.path("end"), "");
         QVERIFY(inBackground([&] { return end.wait(); }).contains("没有完成"));
         QTRY_VERIFY(PluginLogger::shared().readLog(id).contains("onUnload() isn't called"));
@@ -910,6 +917,7 @@ private Q_SLOTS:
         QCOMPARE(run(host, id), Value("nobody"));
         QVERIFY(!plugin.notes().contains("locked"));
         QCOMPARE(plugin.notes().count("free"), 2);
+        QCOMPARE(plugin.notes().count("heard"), hearing);
         PluginLogger::shared().clearLog(id);
     }
 
