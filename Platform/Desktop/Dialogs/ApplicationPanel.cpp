@@ -16,6 +16,7 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPushButton>
+#include <QStyledItemDelegate>
 #include <QVBoxLayout>
 
 namespace {
@@ -36,11 +37,26 @@ QList<DesktopEntry> shownEntries()
     return entries;
 }
 
+/// Keeps the names below each other, whatever sizes the icons come in.
+class Rows : public QStyledItemDelegate {
+public:
+    using QStyledItemDelegate::QStyledItemDelegate;
+
+protected:
+    void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override
+    {
+        const auto iconSize = option->decorationSize;
+        QStyledItemDelegate::initStyleOption(option, index);
+        option->decorationSize = iconSize;
+    }
+};
+
 class ApplicationList : public QListWidget {
 public:
     ApplicationList()
     {
         setIconSize({ 24, 24 });
+        setItemDelegate(new Rows(this));
         setTextElideMode(Qt::ElideMiddle);
         setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
         // Then its frame is that of a field.
