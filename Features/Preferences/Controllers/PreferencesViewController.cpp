@@ -90,7 +90,9 @@ bool PreferencesViewController::eventFilter(QObject* watched, QEvent* event)
     // Until the scroll area has heard of its size, it would show the bar that the old one needed.
     auto* scrollArea = qobject_cast<QScrollArea*>(watched);
     if (scrollArea && event->type() == QEvent::Resize && scrollArea->height() >= m_paneHeight) {
-        MainQueue::post(this, [this, scrollArea, height = m_paneHeight] {
+        // At the end of its way the window may be a little too low for a moment.
+        constexpr auto endOfResizing = std::chrono::milliseconds(300);
+        MainQueue::postAfter(this, endOfResizing, [this, scrollArea, height = m_paneHeight] {
             // Else the window grows on, for another pane.
             if (m_paneHeight == height)
                 scrollArea->setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
