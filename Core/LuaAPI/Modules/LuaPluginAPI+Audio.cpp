@@ -110,7 +110,7 @@ LuaResult playFile(LuaPluginAPI&, const LuaArguments& arguments)
     return true;
 }
 
-LuaResult speak(LuaPluginAPI&, const LuaArguments& arguments)
+LuaResult speak(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     constexpr auto timeLimit = std::chrono::seconds(300);
     const auto text = arguments.shownText(0).value_or(QString());
@@ -122,7 +122,8 @@ LuaResult speak(LuaPluginAPI&, const LuaArguments& arguments)
         options.volume = std::clamp(*volume, 0.0, 1.0);
     if (options.rate && std::isnan(*options.rate))
         options.rate.reset();
-    if (!Speech::shared().speak(text, options, timeLimit))
+    const auto shallEnd = [&api] { return api.engine().stopsWork(); };
+    if (!Speech::shared().speak(text, options, timeLimit, shallEnd))
         return LuaResult::failure("Failed to start speaking");
     return true;
 }

@@ -59,11 +59,15 @@ public:
         return spd_say(m_connection, SPD_MESSAGE, text.toUtf8().constData()) >= 0;
     }
     /// Also returns when the service has gone, which nobody tells.
-    void waitForEnd(std::chrono::milliseconds timeLimit) const
+    void waitForEnd(
+        std::chrono::milliseconds timeLimit, const std::function<bool()>& shallEnd) const
     {
         constexpr auto pause = std::chrono::milliseconds(500);
         const auto end = std::chrono::steady_clock::now() + timeLimit;
-        while (!m_ending.wait(pause) && isConnected() && std::chrono::steady_clock::now() < end) { }
+        while (!m_ending.wait(pause) && isConnected() && std::chrono::steady_clock::now() < end) {
+            if (shallEnd())
+                return cancel();
+        }
     }
     void cancel() const { spd_cancel(m_connection); }
 
@@ -166,8 +170,8 @@ class ServiceSpeech : public Speech {
 public:
     QList<Voice> voices() override { return installedVoices(); }
 
-    bool speak(
-        const QString& text, const Options& options, std::chrono::milliseconds timeLimit) override
+    bool speak(const QString& text, const Options& options, std::chrono::milliseconds timeLimit,
+        const std::function<bool()>& shallEnd) override
     {
         // Without a sound server the service begins and never ends.
         if (!AudioDevices::shared().hasServer())
@@ -183,7 +187,7 @@ public:
         }
         if (!speaker->say(text))
             return false;
-        speaker->waitForEnd(timeLimit);
+        speaker->waitForEnd(timeLimit, shallEnd);
         return true;
     }
 

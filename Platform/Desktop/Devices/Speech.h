@@ -3,6 +3,7 @@
 #include "Platform/Base/Service.h"
 
 #include <chrono>
+#include <functional>
 #include <optional>
 #include <QList>
 #include <QString>
@@ -28,9 +29,9 @@ public:
 
     virtual QList<Voice> voices() = 0;
     /// Returns when the text has been read or stopped, or the time is over, though then the voice
-    /// goes on. False when nobody reads it.
-    virtual bool speak(
-        const QString& text, const Options& options, std::chrono::milliseconds timeLimit)
+    /// goes on. Stops early when the caller is to end. False when nobody reads it.
+    virtual bool speak(const QString& text, const Options& options,
+        std::chrono::milliseconds timeLimit, const std::function<bool()>& shallEnd)
         = 0;
     /// Ends all that this program is reading.
     virtual void stop() = 0;

@@ -26,6 +26,7 @@
 #include <csignal>
 #include <QDBusConnection>
 #include <QDBusMessage>
+#include <QElapsedTimer>
 #include <QTimer>
 #include <thread>
 
@@ -396,6 +397,13 @@ private Q_SLOTS:
                           "app.system.uptime() - start < 30 }";
         QCOMPARE(m_sandbox->result(code), "[true,true]");
         impatience.stop();
+
+        // As when the plugin is switched off.
+        QTimer::singleShot(1000, this, [&] { other->api().engine().askToEnd(); });
+        QElapsedTimer time;
+        time.start();
+        other->result("return app.audio.speak(('one hundred '):rep(100))");
+        QVERIFY(!time.hasExpired(30000));
 
         QTimer::singleShot(4000, this, [] {
             QFile number(qEnvironmentVariable("XDG_RUNTIME_DIR")
