@@ -15,6 +15,7 @@
 #include "Platform/Base/Queues/Background.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <QCollator>
 #include <QDir>
 
@@ -22,7 +23,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-/// What a link leads to may lie on a share that doesn't answer. Then it passes for a file.
+/// What a link leads to may lie on a share that doesn't answer. Then it passes for a file. Throws
+/// when the folder itself lies there.
 QFileInfoList filesAndLinks(const QString& folder)
 {
     constexpr auto longestLook = 500ms;
@@ -30,15 +32,23 @@ QFileInfoList filesAndLinks(const QString& folder)
         = [folder] { return QDir(folder).entryInfoList(QDir::Files | QDir::Hidden, QDir::Name); };
     if (const auto files = answerWithin(longestLook, look))
         return *files;
-    QFileInfoList files;
-    for (const auto& name : Files::list(folder)) {
-        using Type = FileAttributes::Type;
-        const auto path = folder + '/' + name;
-        const auto type = Files::requiredAttributes(path).type;
-        if (type == Type::File || type == Type::Link)
-            files.append(QFileInfo(path));
-    }
-    return files;
+    const auto lookAtNames = [folder] {
+        return Outcome<QFileInfoList>::of([&] {
+            QFileInfoList files;
+            for (const auto& name : Files::list(folder)) {
+                using Type = FileAttributes::Type;
+                const auto path = folder + '/' + name;
+                const auto type = Files::requiredAttributes(path).type;
+                if (type == Type::File || type == Type::Link)
+                    files.append(QFileInfo(path));
+            }
+            return files;
+        });
+    };
+    const auto files = answerWithin(longestLook, lookAtNames);
+    if (!files)
+        throw FileError::fromSystem(FileError::Access::Reading, ETIMEDOUT, folder);
+    return files->value();
 }
 
 /// Unfinished copies, and what editors keep beside a file.

@@ -1,17 +1,22 @@
 #include "Core/Data/AppPaths.h"
 
 #include "Platform/Base/Files/ContainerFolder.h"
+#include "Platform/Base/Files/PathBytes.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <QDir>
 #include <QFileInfo>
+#include <sys/stat.h>
 
 namespace {
 
 QString folder(const QString& name)
 {
     const auto path = containerFolder() + '/' + name;
-    QDir().mkpath(path);
+    // The user may have put a link there, to a share that doesn't answer. This doesn't follow it.
+    if (mkdir(pathBytes(path).constData(), 0777) != 0 && errno == ENOENT)
+        QDir().mkpath(path);
     return path;
 }
 

@@ -34,13 +34,20 @@ void setTemplate(MenuItem& item, const QString& path)
 
 void MenuInspectorViewModel::loadTemplateList()
 {
-    availableTemplates.setValue(FileTemplateManager::shared().getAllTemplates());
+    const auto templates
+        = Outcome<QStringList>::of([] { return FileTemplateManager::shared().getAllTemplates(); });
+    // Their disk doesn't answer. The rest of the form is there all the same.
+    if (!templates)
+        return Log::warning("[MenuInspectorViewModel] ", templates.errorText());
+    availableTemplates.setValue(templates.value());
     Log::debug("[MenuInspectorViewModel] Loaded ", availableTemplates.value().size(), " templates");
 }
 
 void MenuInspectorViewModel::lookForNewTemplates()
 {
-    if (FileTemplateManager::shared().getAllTemplates() != availableTemplates.value())
+    const auto templates
+        = Outcome<QStringList>::of([] { return FileTemplateManager::shared().getAllTemplates(); });
+    if (templates && templates.value() != availableTemplates.value())
         loadTemplateList();
 }
 
