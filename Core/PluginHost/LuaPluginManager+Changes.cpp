@@ -72,8 +72,10 @@ void LuaPluginManager::unloadPluginEnvironment(const QString& pluginId)
     std::shared_ptr<PluginEnvironment> unloaded;
     std::shared_ptr<Load> running;
     std::shared_ptr<LuaPluginAPI> loading;
+    const Answer<bool> end;
     {
         std::scoped_lock lock(m_stateLock);
+        m_unloading.insert_or_assign(pluginId, end);
         if (const auto load = m_loads.find(pluginId); load != m_loads.end()) {
             running = load->second;
             running->isVoid = true;
@@ -99,6 +101,7 @@ void LuaPluginManager::unloadPluginEnvironment(const QString& pluginId)
     }
     if (unloaded)
         unloaded->unloadAndWait();
+    end.give(true);
     RemoteForms::shared().loadAnew(pluginId);
 }
 
@@ -113,7 +116,13 @@ void LuaPluginManager::lockOutEarlier(const QString& pluginId)
 {
     std::unique_lock lock(m_stateLock);
     const auto earlier = m_earlier[pluginId].lock();
+    const auto unloading = m_unloading.find(pluginId);
+    const auto end
+        = unloading == m_unloading.end() ? std::nullopt : std::optional(unloading->second);
     lock.unlock();
+    // A click may come while it is being unloaded, and `onUnload` still has to store something.
+    if (end)
+        end->wait(2 * PluginHostLimits::lifecycle);
     // What the user answers to a last question is still stored.
     if (earlier && !earlier->dialogs()->areOpen())
         earlier->engine().lockOut();

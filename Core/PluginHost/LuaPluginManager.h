@@ -163,6 +163,8 @@ private:
     std::map<QString, std::shared_ptr<Load>> m_loads;
     /// The last one that was unloaded of each plugin. It may still run.
     std::map<QString, std::weak_ptr<LuaPluginAPI>> m_earlier;
+    /// Answered when the latest unloading has ended.
+    std::map<QString, Answer<bool>> m_unloading;
     std::map<QString, Plugin> m_loadedPlugins;
     QSet<QString> m_residentPluginIds;
     std::set<QString> m_toldFailures;
