@@ -181,6 +181,12 @@ public:
         return textBytes(text ? *text : windowsName(name));
     }
 
+    /// Does the library join accents with their letters? The names that GNU's tar writes stay.
+    bool joinsAccents() const
+    {
+        return archive_format(m_archive.get()) != ARCHIVE_FORMAT_TAR_GNUTAR;
+    }
+
     size_t read(char* buffer, size_t size)
     {
         m_time.check();
@@ -237,7 +243,7 @@ private:
     bool m_isLocked = false;
 };
 
-/// As Macs write a name, with the accents behind their letters. The library joins them.
+/// As Macs write a name, with the accents behind their letters.
 QByteArray asOnMac(const QByteArray& name)
 {
     const auto text = textIfUtf8(name);
@@ -514,7 +520,7 @@ void Archive::extract(const QString& archive, const QString& folder, const QStri
         checkLimits(archive_entry_size(entry));
         const auto item = itemOf(entry, reader.nameOf(entry), owners);
         // Two files may have one name now. The earlier one goes out of the way.
-        const auto otherName = asOnMac(item.name);
+        const auto otherName = reader.joinsAccents() ? asOnMac(item.name) : item.name;
         if (otherName != item.name && archive_entry_filetype(entry) != AE_IFDIR) {
             if (names.contains(item.name))
                 target.rename(item.name, otherName);

@@ -109,6 +109,20 @@ private Q_SLOTS:
         }
     }
 
+    /// People add newer versions of their files to it.
+    void theLastVersionInATarCounts()
+    {
+        const TestContainer container;
+        Files::replaceContents(container.path("o\u0308l"), "Mac");
+        for (const auto* step : { "-cf", "-rf" }) {
+            Files::replaceContents(container.path("\u00f6l"), step);
+            tar({ "-C", container.path(), step, container.path("a.tar"), "\u00f6l", "o\u0308l" });
+        }
+        Archive::extract(container.path("a.tar"), container.path("to"));
+        QCOMPARE(Files::contents(container.path("to/\u00f6l")), "-rf");
+        QCOMPARE(Files::contents(container.path("to/o\u0308l")), "Mac");
+    }
+
     void aTarMayHaveAnotherCompressionThanItsName()
     {
         const TestContainer container;
