@@ -46,9 +46,19 @@ PathText PathText::appended(const QString& names) const
     return path;
 }
 
+PathText PathText::withBasename(const QString& basename) const
+{
+    const auto folder = parent();
+    auto path = folder.appended(basename);
+    // It would be the folder, which somebody then deletes.
+    if (path.m_names == folder.m_names)
+        throw AppError("PathText", 1, "The new name is empty");
+    return path;
+}
+
 PathText PathText::withName(const QString& name) const
 {
-    return parent().appended(joined(name, extension()));
+    return withBasename(joined(name, extension()));
 }
 
 PathText PathText::withExtension(const QString& extension) const

@@ -24,6 +24,8 @@ public:
     PathText parent() const;
     /// One or more names below; slashes at their beginning don't lead back to the root.
     PathText appended(const QString& names) const;
+    /// Throws for an empty name.
+    PathText withBasename(const QString& basename) const;
     /// Keeps the extension.
     PathText withName(const QString& name) const;
     /// An empty one takes the extension away.

@@ -134,9 +134,7 @@ const LuaAPIModule& pathModule()
                 }) },
             { .name = "withBasename",
                 .handler = ofPathAnd("basename", [](const PathText& path, const QString& basename) {
-                    if (basename.isEmpty())
-                        throw AppError("PathText", 1, "The basename is empty");
-                    return path.parent().appended(basename).text();
+                    return path.withBasename(basename).text();
                 }) },
             { .name = "withDirname",
                 .handler = ofPathAnd("dirname", [](const PathText& path, const QString& dirname) {
