@@ -253,9 +253,18 @@ bool PluginDatabase::isInTransaction() const
 
 void PluginDatabase::rollBack()
 {
-    std::scoped_lock lock(m_openingMutex);
     if (isInTransaction())
         execute("ROLLBACK");
+}
+
+void PluginDatabase::breakOff()
+{
+    std::scoped_lock lock(m_openingMutex);
+    if (!isInTransaction())
+        return;
+    // After the transaction, a statement that was on its way would be stored alone.
+    execute("PRAGMA query_only = ON");
+    execute("ROLLBACK");
 }
 
 qint64 PluginDatabase::changes() const

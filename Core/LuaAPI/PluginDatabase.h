@@ -44,8 +44,10 @@ public:
 
     /// Between BEGIN and COMMIT or ROLLBACK.
     bool isInTransaction() const;
-    /// Takes the open transaction back, if there is one. From any thread.
+    /// Takes the open transaction back, if there is one.
     void rollBack();
+    /// The same from any thread, while the plugin may be storing more for it: that fails.
+    void breakOff();
 
     /// Rows changed by the last statement that changed any.
     qint64 changes() const;

@@ -51,12 +51,12 @@ void letGoOfAll(LuaPluginAPI& api)
     }
 }
 
-/// Nobody stores the open ones of a plugin any more that was loaded anew meanwhile.
-void rollBackAll(qint64 plugin)
+/// A plugin that was loaded anew meanwhile can't commit what it has begun.
+void breakOffAll(qint64 plugin)
 {
     for (const auto& handle : databases().ids(plugin)) {
         if (const auto database = databases().find(plugin, handle))
-            Outcome<void>::of([&] { database->rollBack(); });
+            Outcome<void>::of([&] { database->breakOff(); });
     }
 }
 
@@ -286,7 +286,7 @@ void setup(LuaPluginAPI& api)
         } }
     )lua");
     api.addCleanupHandler([&api] { letGoOfAll(api); });
-    api.engine().lockedOut = [plugin = api.number()] { rollBackAll(plugin); };
+    api.engine().lockedOut = [plugin = api.number()] { breakOffAll(plugin); };
 }
 
 }

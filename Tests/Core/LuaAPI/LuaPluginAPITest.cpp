@@ -84,6 +84,20 @@ private Q_SLOTS:
         QCOMPARE(ended.mid(1), QStringList({ "first", "last" }));
     }
 
+    void nothingIsStoredAfterATransactionWasBrokenOff()
+    {
+        PluginSandbox sandbox;
+        sandbox.run("local path = app.path.join(app.path.temp(), 'broken-off.db') os.remove(path)"
+                    "db, other = app.database.open(path), app.database.open(path)"
+                    "db:execute('CREATE TABLE t (x)')"
+                    "db:begin() db:execute('INSERT INTO t VALUES (1)')");
+        sandbox.api().engine().lockedOut();
+        QCOMPARE(sandbox.result("return { db:execute('INSERT INTO t VALUES (2)'),"
+                                "other:execute('INSERT INTO t VALUES (3)'),"
+                                "other:query('SELECT x FROM t') }"),
+            R"([false,true,[{"x":3}]])");
+    }
+
     void nothingIsStoredInAFailedTransaction()
     {
         PluginSandbox sandbox;
