@@ -1174,7 +1174,7 @@ private Q_SLOTS:
         GlobalQueue::post([&host, id] { run(host, id); });
         QTRY_VERIFY(plugin.notes().contains("go"));
 
-        PluginHostLimits::lifecycle = 1s;
+        PluginHostLimits::lifecycle = 300ms;
         plugin.write("more.lua", "");
         host.reloadAllPluginsAsync();
         // A click comes before the reload has given up waiting.
