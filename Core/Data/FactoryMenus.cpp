@@ -202,16 +202,17 @@ void FactoryMenus::restore(
     SQLite::Database& database, const AppDatabase::OpenWithAvailable& openWithAvailable)
 {
     // What the user has made moves to the end of the top level when its submenu goes.
-    const std::string toEnd
-        = "sort_order = sort_order + (SELECT max(sort_order) + 1 FROM menu_items) ";
-    database.exec("UPDATE menu_items SET parent_menu_id = NULL, " + toEnd
-        + "WHERE plugin_id IS NULL AND builtin = 0 AND parent_menu_id NOT IN "
-          "(SELECT id FROM menu_items WHERE plugin_id IS NULL AND builtin = 0)");
+    database.exec("UPDATE menu_items SET parent_menu_id = NULL, "
+                  "sort_order = sort_order + (SELECT max(sort_order) + 1 FROM menu_items) "
+                  "WHERE plugin_id IS NULL AND builtin = 0 AND parent_menu_id NOT IN "
+                  "(SELECT id FROM menu_items WHERE plugin_id IS NULL AND builtin = 0)");
     database.exec("DELETE FROM menu_items WHERE NOT (plugin_id IS NULL AND builtin = 0)");
     build(database, openWithAvailable);
     // The factory menus begin each menu, as at first.
-    database.exec("UPDATE menu_items SET " + toEnd
-        + "WHERE parent_menu_id IS NULL AND plugin_id IS NULL AND builtin = 0");
+    database.exec("UPDATE menu_items SET sort_order = place FROM "
+                  "(SELECT id AS item, row_number() OVER (PARTITION BY menu_location "
+                  "ORDER BY builtin DESC, sort_order, id) - 1 AS place "
+                  "FROM menu_items WHERE parent_menu_id IS NULL) WHERE id = item");
 }
 
 int FactoryMenus::createPluginItems(

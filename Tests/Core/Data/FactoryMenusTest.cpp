@@ -134,7 +134,10 @@ private Q_SLOTS:
         });
         menus.createMenuItemsForPlugin("on");
 
-        database.initializeDefaultMenuItems([](const MenuTemplate&) { return false; });
+        // However often somebody does it, places stay numbers that an item can hold.
+        for (int time = 0; time < 40; ++time)
+            database.initializeDefaultMenuItems([](const MenuTemplate&) { return false; });
+        menus.save(itemTitled(menus, "Mine among scripts"));
         const auto lines = tree(menus, MenuLocation::context);
         const QStringList expected {
             "新建文件: 文本文件, Markdown 文档, Word 文档, Excel 表格, PowerPoint 演示文稿, "
