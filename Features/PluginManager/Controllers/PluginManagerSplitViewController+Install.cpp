@@ -27,8 +27,9 @@ QString permissionLines(const QList<PluginPermissionDef>& permissions, const QSt
 /// Two authors may have chosen the same id.
 bool isSamePlugin(const Plugin& installed, const PackageManifest& manifest)
 {
-    const auto present = PackageManifest::read(installed.installPath);
-    return present && present->sharesName(manifest);
+    // Whoever installs it again because its files are missing has only its name left.
+    const PackageManifest stored { .names = { installed.localizedName() } };
+    return PackageManifest::read(installed.installPath).value_or(stored).sharesName(manifest);
 }
 
 QStringList addedPermissions(const Plugin& installed, const PackageManifest& manifest)

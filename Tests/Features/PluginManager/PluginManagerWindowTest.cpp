@@ -235,11 +235,14 @@ private Q_SLOTS:
         QCOMPARE(choose("2.0.0", { "取消" }), "2.0.0");
         QCOMPARE(alerts.lastMessage(), "替换「Tool」？");
         QCOMPARE(choose("1.9.0", { "替换", "安装", "确定" }), "1.9.0");
+        // With its files it has lost what the user has read of its permissions.
+        Files::remove(AppPaths::pluginsDirectory() + '/' + toolId);
+        QCOMPARE(choose("1.9.1", { "安装", "确定" }), "1.9.1");
         // Another author may have chosen the same id.
         source.set("name", "Hammer");
-        QCOMPARE(choose("3.0.0", { "取消" }), "1.9.0");
+        QCOMPARE(choose("3.0.0", { "取消" }), "1.9.1");
         QCOMPARE(alerts.lastMessage(), "替换「Tool」？");
-        QCOMPARE(choose("3.0.0", { "替换", "取消" }), "1.9.0");
+        QCOMPARE(choose("3.0.0", { "替换", "取消" }), "1.9.1");
         QCOMPARE(alerts.asked().last().detail.count(" — "), 2);
 
         QCOMPARE(ownItem().id, item.id);
