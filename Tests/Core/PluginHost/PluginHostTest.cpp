@@ -1163,7 +1163,10 @@ private Q_SLOTS:
         const QString id = "test.keys";
         PluginConsentManager::shared().setConsent(id, "hotkey", true);
         InstalledPlugin plugin(id, R"(
-            self:registerHandler("go", function() note("go") os.execute("sleep 2") end)
+            self:registerHandler("go", function()
+                note("go")
+                while not io.open(_PLUGIN_DIR .. "/end") do os.execute("sleep 0.02") end
+            end)
             function self:onLoad()
                 note(app.hotkey.bind({ "cmd" }, "F9", function() end) and "bound" or "lost")
             end)",
@@ -1184,6 +1187,7 @@ private Q_SLOTS:
         QCOMPARE(plugin.notes(), QStringList({ "run", "bound", "go", "run", "bound" }));
         QVERIFY(!Outcome<QString>::of(
             [] { return GlobalHotkeys::shared().add("F9", { "cmd" }, "test.other"); }));
+        plugin.write("end", "");
         inBackground([&] { host.unloadAllPlugins(); });
     }
 
