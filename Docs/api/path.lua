@@ -43,12 +43,13 @@ function app.path.extension(path) end
 ---@return Failure? failure
 function app.path.dirname(path) end
 
+---An empty part adds nothing: before you delete what lies there, look whether people have typed a name at all.
 ---```lua
 ---app.path.join("/photos", "2026", "a.jpg") --> "/photos/2026/a.jpg"
 ---```
 ---@param ... string|number `nil` between others is left out
 ---@return string? path
----@return Failure? failure also when the last part is `nil` or empty
+---@return Failure? failure also when the last part is `nil`
 function app.path.join(...) end
 
 ---Takes `.` and `..` away. Links aren't looked at.

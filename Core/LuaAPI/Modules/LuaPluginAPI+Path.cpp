@@ -56,19 +56,18 @@ bool isOfType(const QString& path, Type type)
 LuaResult join(LuaPluginAPI&, const LuaArguments& arguments)
 {
     std::optional<PathText> path;
-    bool hasLastPart = false;
+    std::optional<QString> part;
     for (qsizetype index = 0; index < arguments.count(); ++index) {
         const auto& value = arguments.value(index);
-        const auto part = value.number() ? std::optional(textForm(value)) : value.text();
-        hasLastPart = part && (!path || path->appended(*part).text() != path->text());
+        part = value.number() ? std::optional(textForm(value)) : value.text();
         if (part)
             path = path ? path->appended(*part) : PathText(*part);
     }
     if (!path)
         return LuaResult::failure("Missing path arguments");
     // Without it the path would be that of the folder, which somebody then deletes.
-    return hasLastPart ? LuaResult(path->text())
-                       : LuaResult::failure("The last part of the path is missing");
+    return part ? LuaResult(path->text())
+                : LuaResult::failure("The last part of the path is missing");
 }
 
 LuaResult hasExtension(LuaPluginAPI&, const LuaArguments& arguments)

@@ -266,8 +266,8 @@ return { p.join("/a", 5, "/b"), p.normalize("/a/./b/../../../c"), p.relative("/a
 ---- an empty path isn't the working directory
 local p = app.path
 return { (p.join("", "a")) == nil, (p.absolute("")) == nil, (p.dirname("")) == nil, (p.withDirname("/a", "")) == nil,
-    (p.join("/a", "")) == nil, (p.withBasename("/a/b", "")) == nil, (p.withName("/a/b", "")) == nil, p.join("/"), p.join("/a", "", "b"), p.extension(""), select(2, p.normalize("")).message }
---> [true,true,true,true,true,true,true,"/","/a/b","","The path is empty"]
+    (p.withBasename("/a/b", "")) == nil, (p.withName("/a/b", "")) == nil, p.join("/"), p.join("/a", "", "b", ""), p.extension(""), select(2, p.normalize("")).message }
+--> [true,true,true,true,true,true,"/","/a/b","","The path is empty"]
 
 ---- what lies there
 os.execute("mkdir '" .. folder .. "d'; ln -s d '" .. folder .. "link'; ln -s gone '" .. folder .. "dangling'")
