@@ -112,17 +112,22 @@ void LuaPluginManager::retire(LuaPluginAPI& api, const QString& pluginId)
     m_earlier[pluginId] = api.weak_from_this();
 }
 
+void LuaPluginManager::awaitUnloading(const QString& pluginId) const
+{
+    std::unique_lock lock(m_stateLock);
+    const auto unloading = m_unloading.find(pluginId);
+    if (unloading == m_unloading.end())
+        return;
+    const auto end = unloading->second;
+    lock.unlock();
+    end.wait(2 * PluginHostLimits::lifecycle);
+}
+
 void LuaPluginManager::lockOutEarlier(const QString& pluginId)
 {
     std::unique_lock lock(m_stateLock);
     const auto earlier = m_earlier[pluginId].lock();
-    const auto unloading = m_unloading.find(pluginId);
-    const auto end
-        = unloading == m_unloading.end() ? std::nullopt : std::optional(unloading->second);
     lock.unlock();
-    // A click may come while it is being unloaded, and `onUnload` still has to store something.
-    if (end)
-        end->wait(2 * PluginHostLimits::lifecycle);
     // What the user answers to a last question is still stored.
     if (earlier && !earlier->dialogs()->areOpen())
         earlier->engine().lockOut();

@@ -236,6 +236,7 @@ void LuaPluginManager::load(const Plugin& plugin, const PluginMetadata& metadata
     if (replaced)
         replaced->cleanUpAndWait();
     if (isMine) {
+        awaitUnloading(plugin.id);
         lockOutEarlier(plugin.id);
         runLoad(load);
     }

@@ -134,6 +134,8 @@ private:
     /// With the state lock held, for one that is to be unloaded and may be busy for long. The next
     /// environment, which may start at once, wants the same keys.
     void retire(LuaPluginAPI& api, const QString& pluginId);
+    /// A click may come while it is being unloaded, and `onUnload` still has to store something.
+    void awaitUnloading(const QString& pluginId) const;
     /// What the plugin's earlier environment still runs must not spoil what the next one stores.
     void lockOutEarlier(const QString& pluginId);
     void forget(const QString& pluginId);
