@@ -67,8 +67,8 @@ int main(int argc, char** argv)
     // By this MATE and Cinnamon know what they have started at login. A file manager that we open
     // would say that it is us, and when its process ends, the session ends and restarts this one.
     qunsetenv("DESKTOP_AUTOSTART_ID");
-    // When the desktop goes first, as at some logouts, Qt calls `exit`. That destroys the objects of
-    // this thread before the static ones, which plugins still use.
+    // When the desktop goes first, as at some logouts, Qt calls `exit`. That destroys the objects
+    // of this thread before the static ones, which plugins still use.
     thread_local const auto endWithDesktop = qScopeGuard([] { endProcess(0); });
     endProcess(runApplication(argc, argv));
 }

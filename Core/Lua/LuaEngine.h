@@ -46,6 +46,7 @@ public:
             lockedOut();
     }
     bool isLockedOut() const { return m_isLockedOut && m_stage != Stage::Over; }
+    /// Has the plugin been unloaded, or replaced while it was busy?
     bool isOver() const { return m_isLockedOut || m_stage == Stage::Over; }
     /// From any thread: long work for the running code looks here. When it has to stop, the code
     /// must end with it, which would take half of the work, or of a wait, for the whole.

@@ -12,8 +12,8 @@ class Plugin;
 /// done with this program. A callback's failure handler can hold it, for that goes with the call.
 class PluginWork {
 public:
-    /// The dialogs are those in which the plugin waits for the user. A function is given its plugin,
-    /// which the desktop names to those who log out meanwhile.
+    /// The dialogs are those in which the plugin waits for the user. A function is given its
+    /// plugin, which the desktop names to those who log out meanwhile.
     explicit PluginWork(
         std::shared_ptr<const AwaitedDialogs> dialogs, const Plugin* plugin = nullptr);
     ~PluginWork();
