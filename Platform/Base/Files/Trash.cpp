@@ -176,10 +176,11 @@ QString Trash::take(const QString& path)
     while (item.size() > 1 && item.endsWith('/'))
         item.chop(1);
     const auto name = item.section('/', -1);
-    if (name == "." || name == ".." || name.isEmpty())
-        item = behindLinks(item);
+    // A list of all names in a folder has both, and the folder itself would go.
+    if (name == "." || name == "..")
+        fail(EISDIR, path);
     const auto folder = behindLinks(QFileInfo(item).path());
-    item = joinedPath(folder, item.section('/', -1));
+    item = joinedPath(folder, name);
 
     const auto trash = trashFor(folder, path);
     const auto oldPlace

@@ -285,6 +285,12 @@ local moved = app.trash.moveToTrash { folder .. "box/a", folder .. "box" }
 return { moved[1] == moved[2] .. "/a", f.read(moved[1]), #moved, #f.list(folder) }
 --> [true,"text",2,0]
 
+---- a list of all names in a folder takes only what is in it into the trash
+app.file.mkdir(folder .. "box")
+local moved = app.trash.moveToTrash { folder .. "box/.", folder .. "box/..", folder .. "box/../box/." }
+return { moved == nil, app.file.list(folder) }
+--> [true,["box"]]
+
 ---- archives there and back
 local f, a = app.file, app.archive
 local name = "-it's $HOME [x] 中.txt"
