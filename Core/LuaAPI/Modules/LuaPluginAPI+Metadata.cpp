@@ -85,7 +85,11 @@ LuaResult search(LuaPluginAPI& api, const LuaArguments& arguments)
         Log::error("[LuaPluginAPI] Can't search for ", text, ": ", error);
         return LuaResult::failure("Failed to create MDQuery: " + error.text());
     }
-    const auto scope = arguments.text(1).value_or("kMDQueryScopeHome");
+    const auto place = arguments.text(1);
+    // Whoever deletes what is found would lose files elsewhere in the home folder.
+    if (!place && !arguments.valueUnlessFailed(1).isNull())
+        return LuaResult::failure("The scope must be a string");
+    const auto scope = place.value_or("kMDQueryScopeHome");
     const bool staysOnVolume = scope == "kMDQueryScopeComputer";
     const auto limit = std::max<qint64>(1, arguments.integer(2).value_or(usualLimit));
     Value::List results;

@@ -600,6 +600,11 @@ return { some, all.kMDItemPath == path, all.kMDItemContentType, math.abs(all.kMD
     all.kMDItemFSInvisible, m.get(folder, { "kMDItemContentType" }), short(select(2, m.get(folder .. "none")).message) }
 --> [{"kMDItemAuthors":["Anna"],"kMDItemNumberOfPages":2,"kMDItemTitle":"Titel","kMDItemUserTags":["red"]},true,"com.adobe.pdf",true,false,{"kMDItemContentType":"public.folder"},"Failed to create MDItem for path: none: 「none」不存在。"]
 
+---- a search for which the folder is missing doesn't look through the home folder
+local search, all = app.metadata.search, "kMDItemFSName == '*'"
+return { (search(all, { folder })) == nil, (search(all, app.path.dirname(""))) == nil }
+--> [true,true]
+
 ---- pipes hold no search up
 os.execute("mkfifo '" .. folder .. "a.png' '" .. folder .. "a.pdf'")
 return app.metadata.search("kMDItemPixelWidth > 1 || kMDItemNumberOfPages > 1", folder)
