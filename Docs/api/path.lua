@@ -49,7 +49,7 @@ function app.path.dirname(path) end
 ---```
 ---@param ... string|number `nil` between others is left out
 ---@return string? path
----@return Failure? failure also when the last part is `nil`
+---@return Failure? failure also when the first or last part is `nil`
 function app.path.join(...) end
 
 ---Takes `.` and `..` away. Links aren't looked at.

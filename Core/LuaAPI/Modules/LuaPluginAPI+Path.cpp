@@ -53,21 +53,27 @@ bool isOfType(const QString& path, Type type)
     }
 }
 
+std::optional<QString> partAt(const LuaArguments& arguments, qsizetype index)
+{
+    const auto& value = arguments.value(index);
+    return value.number() ? textForm(value) : value.text();
+}
+
 LuaResult join(LuaPluginAPI&, const LuaArguments& arguments)
 {
     std::optional<PathText> path;
-    std::optional<QString> part;
     for (qsizetype index = 0; index < arguments.count(); ++index) {
-        const auto& value = arguments.value(index);
-        part = value.number() ? std::optional(textForm(value)) : value.text();
-        if (part)
+        if (const auto part = partAt(arguments, index))
             path = path ? path->appended(*part) : PathText(*part);
     }
     if (!path)
         return LuaResult::failure("Missing path arguments");
-    // Without it the path would be that of the folder, which somebody then deletes.
-    return part ? LuaResult(path->text())
-                : LuaResult::failure("The last part of the path is missing");
+    // The path would be that of the folder, or begin in the working one. Somebody then deletes it.
+    if (!partAt(arguments, 0))
+        return LuaResult::failure("The first part of the path is missing");
+    return partAt(arguments, arguments.count() - 1)
+        ? LuaResult(path->text())
+        : LuaResult::failure("The last part of the path is missing");
 }
 
 LuaResult hasExtension(LuaPluginAPI&, const LuaArguments& arguments)

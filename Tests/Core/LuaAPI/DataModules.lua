@@ -364,8 +364,8 @@ app.plist.write(path, { key = 1 })
 return { { (app.settings.set("key", read())), (app.defaults.write("org.example", "key", read())),
     (app.plist.setValue(path, "key", read())) }, app.settings.get("key"), app.defaults.read("org.example", "key"),
     app.plist.getValue(path, "key"), app.date.year(app.date.parse("never")) == nil,
-    (app.path.join(folder, app.path.basename())) == nil, app.path.join("/a", nil, "b") }
---> [[false,false,false],1,1,1,true,true,"/a/b"]
+    (app.path.join(folder, app.path.basename())) == nil, (app.path.join(nil, "b")) == nil, app.path.join("/a", nil, "b") }
+--> [[false,false,false],1,1,1,true,true,true,"/a/b"]
 
 ---- what spreadsheets begin with
 return app.csv.parse("\239\187\191name\na", { header = true })
