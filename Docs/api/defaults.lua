@@ -2,7 +2,7 @@
 
 ---Values that several plugins share, and that stay. Permission: `defaults`.
 ---
----Each lies under a `key` in a `domain`, which is any name that the plugins agree on, such as `"com.example.photos"`. Tevolta Pro's own domain is closed, and those of other programs aren't here. What one plugin alone needs belongs to `app.settings`.
+---Each lies under a `key` in a `domain`, which is any name that the plugins agree on, such as `"com.example.photos"`. Tevolta Pro's own domain is closed, and those of other programs aren't here. What one plugin alone needs belongs to `app.settings`: **no backup holds the values here**, and they stay when their plugins have gone.
 ---@class app.defaults
 app.defaults = {}
 

@@ -32,7 +32,7 @@ app.metadata = {}
 ---```lua
 ---app.metadata.get(text, { "kMDItemFSSize" }) --> { kMDItemFSSize = 4 }
 ---```
----@param path string
+---@param path string of a link it tells about the link itself
 ---@param attributes? string[] the details to find out; all unless given
 ---@return app.metadata.Details? details
 ---@return Failure? failure

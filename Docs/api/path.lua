@@ -103,7 +103,7 @@ function app.path.isRelative(path) end
 ---app.path.hasExtension("/photos/a.JPG", "jpg") --> true
 ---```
 ---@param path string
----@param extension? string with or without its dot; any ending unless given
+---@param extension? string with or without its dot, of `a.tar.gz` only `"gz"`; any ending unless given
 ---@return boolean hasExtension
 ---@return Failure? failure
 function app.path.hasExtension(path, extension) end

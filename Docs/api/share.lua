@@ -2,7 +2,7 @@
 
 ---Hands files and texts on to the services in the file manager's menu "Send To", and by mail. Permission: `share`.
 ---
----Items are paths, addresses or other texts; one alone needs no table. What exists on the disk counts as a file.
+---Items are paths, addresses or other texts; one alone needs no table. What exists on the disk counts as a file. **A path where nothing lies is sent as text**, also one with a `~`.
 ---@class app.share
 app.share = {}
 

@@ -51,7 +51,7 @@ function app.uti.conforms(uti, parentUti) end
 ---```lua
 ---app.uti.forFile(folder) --> "public.folder"
 ---```
----@param path string
+---@param path string of a link it answers `"public.symlink"`, wherever it leads
 ---@return string? uti
 ---@return Failure? failure
 function app.uti.forFile(path) end
