@@ -149,8 +149,9 @@ QString moveInto(const TrashFolder& trash, const QString& path, const QByteArray
             // Somebody else was faster.
             if (error.systemError == EEXIST)
                 continue;
-            // People know nothing of the info file.
-            throw FileError(FileError::Code(error.code()), error.systemError, trash.path);
+            // People know nothing of the info file, and want the item to leave a locked stick.
+            throw FileError(FileError::Code(error.code()), error.systemError,
+                error.systemError == EROFS ? path : trash.path);
         }
         try {
             Files::move(path, files + newName);
