@@ -155,8 +155,16 @@ LuaResult findFiles(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto [folder] = arguments.all<QString>("Invalid arguments");
     const auto options = arguments.options(1);
     const auto name = options.text("name");
+    // Whoever deletes what is found would lose all other files.
+    if (arguments.text(1))
+        return LuaResult::failure("The options must be a table");
+    if (!name && !options.value("name").isNull())
+        return LuaResult::failure("The name must be a string");
     const auto pattern = name ? std::optional<NamePattern>(*name) : std::nullopt;
-    const auto type = options.text("type");
+    const auto type = options.text("type").value_or("any");
+    // Such as "folder", which finds files, too.
+    if (!QStringList { "file", "directory", "any" }.contains(type))
+        api.noteOnce("app.file.find can't use the value of the option “type”");
     const bool takesFiles = type != "directory";
     const bool takesFolders = type != "file";
     const auto maxDepth = options.integer("maxDepth").value_or(0);

@@ -235,8 +235,13 @@ end
 local top = folder .. "a"
 return { names(top, { name = "*.jpg" }), names(top, { name = "PHOTO.???", maxDepth = 1 }), names(top, { type = "directory" }),
     names(top, { type = "file", maxDepth = 2, name = "*u*" }), #f.find(top, { limit = 0 }), names(top, { name = "X+Y.*" }),
-    names(folder .. "start", { name = "up" }), f.find(folder .. "none"), #f.find(top, "x") }
+    names(folder .. "start", { name = "up" }), f.find(folder .. "none"), #f.find(top, 1) }
 --> ["b/photo.JPG listed/photo.jpg photo.jpg","photo.jpg","b listed","b/up",1,"x+y.txt","b/up",{},7]
+
+---- patterns in the wrong place don't find all
+local find = app.file.find
+return { find(folder, "*.txt") == nil, find(folder, { name = { "*.txt", "*.md" } }) == nil }
+--> [true,true]
 
 ---- names from a Mac
 app.file.write(folder .. "Gro\204\136\195\159e.txt", "")

@@ -158,16 +158,19 @@ private Q_SLOTS:
             << "for _ = 1, 2 do app.file.find('/tmp', { nam = '*.jpg', limit = 1 }) end"
             << QStringList { "app.file.find doesn't use the option “nam”" };
         QTest::newRow("of another kind")
-            << "app.file.find('/tmp', { name = { '*.jpg' }, limit = 1 })"
-            << QStringList { "app.file.find can't use the value of the option “name”" };
+            << "app.file.find('/tmp', { maxDepth = '1', limit = 1 })"
+            << QStringList { "app.file.find can't use the value of the option “maxDepth”" };
+        QTest::newRow("unknown word")
+            << "app.file.find('/tmp', { type = 'folder', limit = 1 })"
+            << QStringList { "app.file.find can't use the value of the option “type”" };
         QTest::newRow("gap in a list")
             << "app.dialog.choose { 'a', nil, 'c' } app.dialog.alert { title = 'a', message = 'a',"
                " buttons = { 'a', nil, 'c' } }"
             << QStringList { "app.dialog.choose: A list must have no nil in it",
                    "app.dialog.alert: A list must have no nil in it" };
         QTest::newRow("no table")
-            << "app.file.find(app.context.dataDirectory(), '*.jpg')"
-            << QStringList { "app.file.find doesn't use the text that it gets as argument 2" };
+            << "app.file.find(app.context.dataDirectory(), 1)"
+            << QStringList { "app.file.find doesn't use the number that it gets as argument 2" };
         QTest::newRow("a number for a text")
             << "app.file.read(12)"
             << QStringList { "app.file.read doesn't use the number that it gets as argument 1" };
