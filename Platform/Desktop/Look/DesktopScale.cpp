@@ -35,9 +35,15 @@ bool isChosenForQt()
 }
 
 /// How large Qt draws by itself: as the density of the fonts asks for.
-double ownScale(const XDisplay& display)
+double ownScale(const XSettings& settings, const XDisplay& display)
 {
     constexpr double usualDensity = 96;
+    // It takes 99.9, as MATE finds for some screens, for 99, which the resources round up. Drawn
+    // only a little too small, all controls would be cut off.
+    if (const auto told = settings.number("Xft/DPI")) {
+        const int density = *told / 1024;
+        return std::max(1.0, density / usualDensity);
+    }
     for (const auto& line : display.bytes(display.root(), "RESOURCE_MANAGER").split('\n')) {
         if (line.startsWith("Xft.dpi:"))
             return std::max(
@@ -51,7 +57,7 @@ double windowScale(const XSettings& settings, const XDisplay& display)
     // Under Wayland the compositor tells each window.
     if (!XDisplay::hasAllWindows())
         return 1;
-    const auto own = ownScale(display);
+    const auto own = ownScale(settings, display);
     // Where both are set, as on other desktops, they mean the same enlargement.
     const auto wanted
         = std::max(own, double(settings.number("Gdk/WindowScalingFactor").value_or(1)));

@@ -76,7 +76,7 @@ public:
     ~SettingsProgram() { setFontDensity({}); }
 
     void tell(const QByteArray& theme, int scale, const QByteArray& font = "Sans 10",
-        int fontDensity = 96)
+        double fontDensity = 96)
     {
         ++m_changes;
         QByteArray settings;
@@ -424,6 +424,7 @@ private Q_SLOTS:
         row("Qt enlarges a little", 2, "Sans 10", "120", "", "1.6");
         row("a little is none", 1, "Sans 10", "100", "", "0.96");
         row("twice and a little", 2, "Sans 10", "200", "", "0.96");
+        row("a fraction that Qt leaves out", 1, "Sans 10", "99.94", "", "0.96969696969697");
         row("the user wants another", 2, "Sans 14", "", "1.5", "1.5");
         row("larger font", 1, "Noto Sans Bold 14", "", "", "1.4");
         row("larger font, twice", 2, "Sans 12.5", "", "", "2.5");
@@ -436,8 +437,9 @@ private Q_SLOTS:
         QFETCH(const QByteArray, fontDensity);
         QFETCH(const QByteArray, chosenForQt);
         SettingsProgram settings;
-        settings.tell("Greyish", scale, font);
-        settings.setFontDensity(fontDensity);
+        const auto density = fontDensity.isEmpty() ? 96 : fontDensity.toDouble();
+        settings.tell("Greyish", scale, font, density);
+        settings.setFontDensity(QByteArray::number(qRound(density)));
         if (!chosenForQt.isEmpty())
             qputenv("QT_SCALE_FACTOR", chosenForQt);
         {
