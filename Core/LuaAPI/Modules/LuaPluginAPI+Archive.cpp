@@ -3,9 +3,11 @@
 #include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/Archive.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
 
 #include <QFileInfo>
+#include <unistd.h>
 
 namespace {
 
@@ -52,6 +54,17 @@ QString passwordIn(const LuaArguments& arguments, qsizetype index)
     return text.value_or(QString());
 }
 
+/// With the folder itself, unless a file lies in it.
+void removeEmptyFolders(const QString& folder)
+{
+    for (const auto& name : Files::list(folder)) {
+        const auto path = folder + '/' + name;
+        if (Files::isFolder(path) && !Files::isLink(path))
+            removeEmptyFolders(path);
+    }
+    ::rmdir(pathBytes(folder).constData());
+}
+
 LuaResult extract(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [archive, folder]
@@ -59,11 +72,19 @@ LuaResult extract(LuaPluginAPI&, const LuaArguments& arguments)
     if (!Files::isFound(archive))
         return LuaResult::failure("Archive file not found: " + archive);
     const auto password = passwordIn(arguments, 2);
+    const bool isNew = !Files::isTaken(folder);
     makeDestination(folder);
-    readFrom(archive, "Extract failed: ", [&] {
-        Archive::extract(archive, folder, password, Archive::Owners::Caller, {},
-            { .time = TimeLimit(OperationTimeout::archiveOperation) });
-    });
+    try {
+        readFrom(archive, "Extract failed: ", [&] {
+            Archive::extract(archive, folder, password, Archive::Owners::Caller, {},
+                { .time = TimeLimit(OperationTimeout::archiveOperation) });
+        });
+    } catch (const AppError&) {
+        // A locked archive gives its folders without the files.
+        if (isNew)
+            removeEmptyFolders(folder);
+        throw;
+    }
     Log::debug("[Archive] Extracted: ", archive, " -> ", folder);
     return true;
 }

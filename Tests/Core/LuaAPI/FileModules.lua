@@ -359,8 +359,8 @@ f.link("real", folder .. "link")
 a.compress(folder .. "link", folder .. "plain.zip")
 a.compress(folder .. "link", "beside.zip", "it's 密码")
 return { a.list(folder .. "plain.zip"), a.list(folder .. "beside.zip"), a.extract(folder .. "beside.zip", folder .. "out", "wrong"),
-    a.extract(folder .. "beside.zip", folder .. "out", "it's 密码"), f.read(folder .. "out/link/file") }
---> [["file"],["link/","link/file"],false,true,"text"]
+    f.attributes(folder .. "out") == nil, a.extract(folder .. "beside.zip", folder .. "out", "it's 密码"), f.read(folder .. "out/link/file") }
+--> [["file"],["link/","link/file"],false,true,true,"text"]
 
 ---- types of extensions and back
 local u, result = app.uti, {}
