@@ -12,6 +12,7 @@
 #include <QPlainTextEdit>
 #include <QScreen>
 #include <QTextBoundaryFinder>
+#include <QTimer>
 
 namespace {
 
@@ -46,12 +47,16 @@ void attachOutputView(Alert& alert, const QString& output, const QString& notice
         return;
     const auto end = endOfCharacters(output, characterLimit);
     const auto shown = end < output.size() ? output.left(end) + "\n\n" + notice : output;
-    alert.accessory = [shown]() -> QWidget* {
+    const bool hasFailed = alert.style == Alert::Style::Critical;
+    alert.accessory = [shown, hasFailed]() -> QWidget* {
         auto* view = new QPlainTextEdit(shown);
         makeReadable(*view);
         view->setFont(Appearance::monospacedFont(11));
         const auto screenHeight = QGuiApplication::primaryScreen()->availableSize().height();
         view->setMinimumSize(460, std::min(320, screenHeight / 2));
+        // Why a script failed stands last. The view gets its size only with the window.
+        if (hasFailed)
+            QTimer::singleShot(0, view, [view] { view->moveCursor(QTextCursor::End); });
         return view;
     };
 }

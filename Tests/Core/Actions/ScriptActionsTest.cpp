@@ -158,8 +158,11 @@ private Q_SLOTS:
     {
         ActionRunner actions;
         QString shown;
-        actions.alerts.answerNext("好",
-            [&](QWidget& view) { shown = qobject_cast<QPlainTextEdit*>(&view)->toPlainText(); });
+        actions.alerts.answerNext("好", [&](QWidget& view) {
+            const auto* output = qobject_cast<QPlainTextEdit*>(&view);
+            shown = output->toPlainText();
+            QTRY_VERIFY(output->textCursor().atEnd());
+        });
         const auto outcome
             = actions.run(script("printf '50 %%\\r9%%\\b\\bout\\r\\n'; printf "
                                  "'\\e]0;Title\\a\\e[1;31merr\\e(B\\e[m\\n' >&2; exit 2"));
