@@ -22,6 +22,7 @@
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/WindowPlaces.h"
 #include "Tests/Support/LetteredMenu.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
@@ -172,6 +173,11 @@ private Q_SLOTS:
         QVERIFY(window.isVisible() && window.isMinimized());
         rules.showHidden();
         QVERIFY(window.isMaximized() && !window.isMinimized());
+
+        // Xfce's window manager would make it small.
+        const auto place = window.pos();
+        WindowPlaces::center(window);
+        QCOMPARE(window.pos(), place);
     }
 
     /// They have no entry in the menu, and may lie hidden behind the main window.

@@ -34,7 +34,8 @@ QSize WindowPlaces::roomOn(const QScreen& screen)
 
 void WindowPlaces::center(QWidget& window)
 {
-    if (window.testAttribute(Qt::WA_Moved))
+    // Xfce's window manager makes a maximised one small that moves.
+    if (window.testAttribute(Qt::WA_Moved) || window.isMaximized())
         return;
     // Where the contents alone decide, they may be new.
     if (!window.testAttribute(Qt::WA_Resized) || window.minimumSize() == window.maximumSize())
