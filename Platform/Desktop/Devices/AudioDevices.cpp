@@ -6,6 +6,7 @@
 #include "Platform/Desktop/Devices/SoundServer.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -78,7 +79,9 @@ public:
         auto endpoint = server ? defaultEndpoint(*server, Direction::Output) : std::nullopt;
         if (!endpoint)
             return false;
-        pa_cvolume_scale(&endpoint->volume, pa_volume_t(volume * PA_VOLUME_NORM));
+        // Rounded up, 30 % is read as 30 % again, and not as 29.999 %: who counts on from there in
+        // whole ones would never get louder.
+        pa_cvolume_scale(&endpoint->volume, pa_volume_t(std::ceil(volume * PA_VOLUME_NORM)));
         return server->setOutputVolume(endpoint->number, endpoint->volume);
     }
 

@@ -369,10 +369,10 @@ private Q_SLOTS:
             = "local a, names = app.audio, {}"
               "for _, d in ipairs(a.outputDevices()) do names[d.name] = d.id end "
               "for _, d in ipairs(a.inputDevices()) do names[#names + 1] = d.isDefault end "
-              "a.setVolume(1.5) local loud = a.volume() a.setVolume(0.5) a.setMuted(true)"
-              "return { loud, a.volume(), a.isMuted(), a.setMuted(false), a.isMuted(),"
-              "a.setDefaultOutputDevice(1), #a.inputDevices() }";
-        QCOMPARE(m_sandbox->result(code), "[1,0.5,true,true,false,true,1]");
+              "a.setVolume(1.5) local loud = a.volume() a.setVolume(0.3) a.setMuted(true)"
+              "return { loud, math.floor(a.volume() * 100), a.isMuted(), a.setMuted(false),"
+              "a.isMuted(), a.setDefaultOutputDevice(1), #a.inputDevices() }";
+        QCOMPARE(m_sandbox->result(code), "[1,30,true,true,false,true,1]");
         QTRY_COMPARE(m_sandbox->result("return { events[1].scope, #events }"), "[\"output\",1]");
     }
 
