@@ -2,6 +2,7 @@
 
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Windows/WebPanelMessage.h"
+#include "Platform/Desktop/Windows/WindowPlaces.h"
 
 #include <algorithm>
 #include <cmath>
@@ -30,9 +31,9 @@ int length(const Value& wanted, int usual, int longest)
 QRect place(const Value& options)
 {
     const auto* screen = QGuiApplication::primaryScreen();
-    const auto area = screen->availableGeometry();
-    QRect place(0, 0, length(options["width"], 800, area.width()),
-        length(options["height"], 600, area.height()));
+    const auto room = WindowPlaces::roomOn(*screen);
+    QRect place(0, 0, length(options["width"], 800, room.width()),
+        length(options["height"], 600, room.height()));
     const auto x = options["x"].number();
     const auto y = options["y"].number();
     if (x && y && std::isfinite(*x) && std::isfinite(*y)) {
@@ -43,7 +44,7 @@ QRect place(const Value& options)
         place.moveTopLeft(
             { screen->geometry().x() + whole(*x), bottom - whole(*y) - place.height() });
     } else {
-        place.moveCenter(area.center());
+        place.moveCenter(screen->availableGeometry().center());
     }
     return place;
 }
