@@ -47,6 +47,11 @@ remove_for_everybody() {
         [ ! -e "$file" ] || files+=("$file")
     done
     [ ${#files[@]} != 0 ] || return 0
+    if ! "${administrator[@]}" true; then
+        echo "The program itself stays: only an administrator can remove it."
+        end_programs_in "$installation"
+        return 0
+    fi
 
     local has_service=
     if [ -e "$service" ] && [ -d /run/systemd/system ]; then
