@@ -86,3 +86,9 @@ QString PathText::relativeTo(const PathText& base) const
     std::copy(own, m_names.end(), std::back_inserter(steps));
     return steps.isEmpty() ? "." : steps.join('/');
 }
+
+void requireWholePath(const QString& path)
+{
+    if (!path.startsWith('/'))
+        throw AppError("PathText", 2, "The path must begin with “/”: " + path);
+}

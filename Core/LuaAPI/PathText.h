@@ -40,3 +40,7 @@ private:
 
     QStringList m_names;
 };
+
+/// For what takes an item away: throws for a relative path. It is often a name of another folder's
+/// list, and would mean an item of the home folder, where the program mostly runs.
+void requireWholePath(const QString& path);

@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/FileSearchFunctions.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/PathText.h"
 #include "Core/LuaAPI/TextFile.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/JoinedPath.h"
@@ -91,6 +92,7 @@ LuaResult move(LuaPluginAPI&, const LuaArguments& arguments)
 {
     return changeTwo(
         arguments, "Failed to move file: ", [](const QString& source, const QString& destination) {
+            requireWholePath(source);
             Files::move(source, destination);
             Log::debug("[LuaPluginAPI] File moved: ", source, " -> ", destination);
         });
@@ -99,6 +101,7 @@ LuaResult move(LuaPluginAPI&, const LuaArguments& arguments)
 LuaResult deleteItem(LuaPluginAPI&, const LuaArguments& arguments)
 {
     return changeOne(arguments, "Failed to delete file: ", [](const QString& path) {
+        requireWholePath(path);
         Files::remove(path);
         Log::debug("[LuaPluginAPI] File deleted");
     });

@@ -1,10 +1,17 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/PathText.h"
 #include "Platform/Base/Files/OutermostItems.h"
 #include "Platform/Base/Files/Trash.h"
 
 #include <QHash>
 
 namespace {
+
+QString take(const QString& path)
+{
+    requireWholePath(path);
+    return Trash::take(path);
+}
 
 /// One failure doesn't keep the others from going; only the first is told. What lies in a folder of
 /// the list goes with it.
@@ -18,7 +25,7 @@ LuaResult moveAll(const QStringList& paths)
         const auto& folder = folders[index];
         try {
             if (!places.contains(folder))
-                places.insert(folder, Trash::take(folder));
+                places.insert(folder, take(folder));
             moved.append(places[folder] + paths[index].mid(folder.size()));
         } catch (const AppError& error) {
             if (!failure)
@@ -34,7 +41,7 @@ LuaResult moveAll(const QStringList& paths)
 LuaResult moveToTrash(LuaPluginAPI&, const LuaArguments& arguments)
 {
     if (const auto path = arguments.text(0))
-        return Trash::take(*path);
+        return take(*path);
     if (const auto paths = arguments.texts(0))
         return moveAll(*paths);
     return LuaResult::failure(

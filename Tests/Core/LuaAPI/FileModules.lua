@@ -296,6 +296,13 @@ local moved = app.trash.moveToTrash { folder .. "box/.", folder .. "box/..", fol
 return { moved == nil, app.file.list(folder) }
 --> [true,["box"]]
 
+---- names without their folder mean nothing of the same name elsewhere
+local f, names = app.file, { "here" }
+f.write("here", "text")
+return { f.delete("here"), f.move("here", folder .. "there"), app.trash.moveToTrash("here") == nil,
+    app.trash.moveToTrash(names) == nil, f.read("here"), f.delete(app.path.normalize("here")) }
+--> [false,false,true,true,"text",true]
+
 ---- archives there and back
 local f, a = app.file, app.archive
 local name = "-it's $HOME [x] 中.txt"
