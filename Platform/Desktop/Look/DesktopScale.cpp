@@ -10,6 +10,7 @@ namespace {
 
 constexpr auto factorName = "QT_SCALE_FACTOR";
 constexpr auto densityName = "QT_FONT_DPI";
+constexpr double usualDensity = 96;
 
 /// MATE gives both to all that it starts. Qt would keep to them when somebody chooses another
 /// scale, and they leave out larger fonts.
@@ -35,15 +36,8 @@ bool isChosenForQt()
 }
 
 /// How large Qt draws by itself: as the density of the fonts asks for.
-double ownScale(const XSettings& settings, const XDisplay& display)
+double ownScale(const XDisplay& display)
 {
-    constexpr double usualDensity = 96;
-    // It takes 99.9, as MATE finds for some screens, for 99, which the resources round up. Drawn
-    // only a little too small, all controls would be cut off.
-    if (const auto told = settings.number("Xft/DPI")) {
-        const int density = *told / 1024;
-        return std::max(1.0, density / usualDensity);
-    }
     for (const auto& line : display.bytes(display.root(), "RESOURCE_MANAGER").split('\n')) {
         if (line.startsWith("Xft.dpi:"))
             return std::max(
@@ -52,20 +46,28 @@ double ownScale(const XSettings& settings, const XDisplay& display)
     return 1;
 }
 
+/// Some screens ask for 4 % more, say. Nobody sees that, but everything would lie between the
+/// pixels, and Qt leaves black lines beside menus then.
+double wholeIfClose(double scale)
+{
+    constexpr double visible = 0.05;
+    const auto whole = std::round(scale);
+    return std::abs(scale / whole - 1) < visible ? whole : scale;
+}
+
 double windowScale(const XSettings& settings, const XDisplay& display)
 {
     // Under Wayland the compositor tells each window.
     if (!XDisplay::hasAllWindows())
         return 1;
-    const auto own = ownScale(settings, display);
+    const auto asked = ownScale(display);
+    const auto own = wholeIfClose(asked);
+    // Not by a factor below one: Qt cuts off all controls when it then finds a lower density than
+    // this, as after a change in the desktop's settings.
+    if (own != asked)
+        qputenv(densityName, QByteArray::number(std::lround(usualDensity * own)));
     // Where both are set, as on other desktops, they mean the same enlargement.
-    const auto wanted
-        = std::max(own, double(settings.number("Gdk/WindowScalingFactor").value_or(1)));
-    // Some screens ask for 4 % more, say. Nobody sees that, but everything would lie between the
-    // pixels, and Qt leaves black lines beside menus then.
-    constexpr double visible = 0.05;
-    const auto whole = std::round(wanted);
-    return (std::abs(wanted / whole - 1) < visible ? whole : wanted) / own;
+    return std::max(own, double(settings.number("Gdk/WindowScalingFactor").value_or(1))) / own;
 }
 
 /// Our sizes are meant for the fonts that desktops come with. With a larger one everything grows,

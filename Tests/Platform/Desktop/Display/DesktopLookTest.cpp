@@ -76,7 +76,7 @@ public:
     ~SettingsProgram() { setFontDensity({}); }
 
     void tell(const QByteArray& theme, int scale, const QByteArray& font = "Sans 10",
-        double fontDensity = 96)
+        int fontDensity = 96)
     {
         ++m_changes;
         QByteArray settings;
@@ -412,19 +412,22 @@ private Q_SLOTS:
         QTest::addColumn<QByteArray>("fontDensity");
         QTest::addColumn<QByteArray>("chosenForQt");
         QTest::addColumn<QByteArray>("expected");
+        QTest::addColumn<QByteArray>("expectedDensity");
 
         const auto row = [](const char* name, int scale, const char* font, const char* density,
-                             const char* chosen, const char* expected) {
+                             const char* chosen, const char* expected,
+                             const char* expectedDensity = "") {
             QTest::newRow(name) << scale << QByteArray(font) << QByteArray(density)
-                                << QByteArray(chosen) << QByteArray(expected);
+                                << QByteArray(chosen) << QByteArray(expected)
+                                << QByteArray(expectedDensity);
         };
         row("usual", 1, "Cantarell 11", "", "", "");
         row("twice", 2, "Sans 10", "", "", "2");
         row("Qt enlarges by the fonts", 2, "Sans 10", "192", "", "");
         row("Qt enlarges a little", 2, "Sans 10", "120", "", "1.6");
-        row("a little is none", 1, "Sans 10", "100", "", "0.96");
-        row("twice and a little", 2, "Sans 10", "200", "", "0.96");
-        row("a fraction that Qt leaves out", 1, "Sans 10", "99.94", "", "0.96969696969697");
+        row("a little is none", 1, "Sans 10", "100", "", "", "96");
+        row("twice and a little", 2, "Sans 10", "200", "", "", "192");
+        row("a little, twice", 2, "Sans 10", "100", "", "2", "96");
         row("the user wants another", 2, "Sans 14", "", "1.5", "1.5");
         row("larger font", 1, "Noto Sans Bold 14", "", "", "1.4");
         row("larger font, twice", 2, "Sans 12.5", "", "", "2.5");
@@ -437,16 +440,17 @@ private Q_SLOTS:
         QFETCH(const QByteArray, fontDensity);
         QFETCH(const QByteArray, chosenForQt);
         SettingsProgram settings;
-        const auto density = fontDensity.isEmpty() ? 96 : fontDensity.toDouble();
-        settings.tell("Greyish", scale, font, density);
-        settings.setFontDensity(QByteArray::number(qRound(density)));
+        settings.tell("Greyish", scale, font);
+        settings.setFontDensity(fontDensity);
         if (!chosenForQt.isEmpty())
             qputenv("QT_SCALE_FACTOR", chosenForQt);
         {
             const DesktopScale forApplication;
             QTEST(qgetenv("QT_SCALE_FACTOR"), "expected");
+            QTEST(qgetenv("QT_FONT_DPI"), "expectedDensity");
         }
         QCOMPARE(qgetenv("QT_SCALE_FACTOR"), chosenForQt);
+        QVERIFY(!qEnvironmentVariableIsSet("QT_FONT_DPI"));
         qunsetenv("QT_SCALE_FACTOR");
     }
 
