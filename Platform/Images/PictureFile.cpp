@@ -23,7 +23,7 @@ namespace {
 void prepare(QImageReader& reader)
 {
     PictureFile::allowLargePictures();
-    reader.setDecideFormatFromContent(true);
+    PictureFile::decideFormat(reader);
     reader.setAutoTransform(true);
     PictureFile::chooseLargestIcon(reader);
 }
@@ -112,6 +112,15 @@ void PictureFile::allowLargePictures()
         return true;
     }();
     Q_UNUSED(isRaised);
+}
+
+void PictureFile::decideFormat(QImageReader& reader)
+{
+    // Most Targa pictures begin like a mouse pointer without any sizes.
+    const bool isTarga = reader.device()->peek(6) == QByteArray("\0\0\2\0\0\0", 6);
+    reader.setDecideFormatFromContent(!isTarga);
+    if (isTarga)
+        reader.setFormat("tga");
 }
 
 void PictureFile::chooseLargestIcon(QImageReader& reader)

@@ -15,6 +15,9 @@ public:
     /// that leave the reading to Qt.
     static void allowLargePictures();
 
+    /// By the contents, whatever the file is called.
+    static void decideFormat(QImageReader& reader);
+
     /// Icons hold one picture in several sizes, and often begin with the smallest.
     static void chooseLargestIcon(QImageReader& reader);
 

@@ -210,7 +210,7 @@ std::optional<Value> PictureProperties::read(const QString& path)
     if (!PictureFile::open(path, file))
         return {};
     QImageReader reader(&file);
-    reader.setDecideFormatFromContent(true);
+    PictureFile::decideFormat(reader);
     if (!reader.canRead())
         return {};
     PictureFile::chooseLargestIcon(reader);

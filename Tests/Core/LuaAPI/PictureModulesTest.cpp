@@ -347,6 +347,17 @@ private Q_SLOTS:
         QCOMPARE(QImage(m_folder + "a.png").pixelColor(5, 5), Qt::red);
     }
 
+    void aTargaPictureIsNoIcon()
+    {
+        constexpr char head[] { 0, 0, 2, 0, 0, 0, 0, 0, 0, 0, 0, 0, 1, 0, 9, 0, 24, 0 };
+        const auto red = QByteArray("\0\0\xff", 3).repeated(9);
+        const QByteArray end("\0\0\0\0\0\0\0\0TRUEVISION-XFILE.", 26);
+        Files::replaceContents(m_folder + "x.tga", QByteArray(head, sizeof head) + red + end);
+        QCOMPARE(m_sandbox->result("i.convert(folder .. 'x.tga', a) return i.size(a)"),
+            "{\"height\":9,\"width\":1}");
+        QCOMPARE(QImage(m_folder + "a.png").pixelColor(0, 0), Qt::red);
+    }
+
     void formats_data()
     {
         QTest::addColumn<QString>("target");
