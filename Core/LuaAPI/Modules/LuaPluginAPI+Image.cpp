@@ -3,6 +3,7 @@
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/OtherCase.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Desktop/Look/PlainText.h"
@@ -12,6 +13,7 @@
 #include "Platform/Images/PictureProperties.h"
 
 #include <cmath>
+#include <filesystem>
 #include <QFileInfo>
 
 namespace {
@@ -49,7 +51,10 @@ LuaResult save(const QImage& picture, const QString& path, const QString& format
 /// Only the first page or frame is read, and the others would be gone with their file.
 void requireOtherTarget(const QString& source, const QString& target)
 {
-    const bool isSame = QFileInfo(source) == QFileInfo(target)
+    std::error_code missing;
+    // Qt would take all names that aren't UTF-8 for the same.
+    const bool isSame = std::filesystem::equivalent(
+                            pathBytes(source).constData(), pathBytes(target).constData(), missing)
         || (Files::exists(target) && isInOtherCase(target, source));
     if (!isSame)
         return;

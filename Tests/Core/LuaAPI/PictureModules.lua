@@ -58,8 +58,12 @@ for _, done in ipairs({ app.image.resize(path, path, 5, 5), app.image.convert(pa
     app.image.flip(path, path, "vertical"), (app.image.composite(path, folder .. "a.png", path)),
     (app.image.composite(folder .. "a.png", path, path)) }) do result[#result + 1] = done end
 result[#result + 1] = select(2, app.image.flip(path, path, "vertical")).message
+-- Nor do all names that aren't UTF-8 count as the same.
+os.rename(path, folder .. "old\233.gif")
+local old = app.file.glob(folder, "old*.gif")[1]
+result[#result + 1] = app.image.convert(old, old .. ".png")
 return result
---> [true,true,true,false,false,false,false,false,false,"「two.gif」有 2 页或帧，其中只有第一个会留下。请选择另一个目标。"]
+--> [true,true,true,false,false,false,false,false,false,"「two.gif」有 2 页或帧，其中只有第一个会留下。请选择另一个目标。",true]
 
 ---- the small preview isn't the raw photo
 app.image.convert(folder .. "a.png", folder .. "preview.tif")
