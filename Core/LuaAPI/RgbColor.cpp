@@ -76,13 +76,12 @@ std::optional<RgbColor> RgbColor::fromHex(const QString& text)
     auto digits = text.trimmed();
     if (digits.startsWith('#'))
         digits.remove(0, 1);
-    static const QRegularExpression number("^\\s*(?:0[xX](?=[0-9a-fA-F]))?([0-9a-fA-F]+)");
-    const auto match = number.match(digits);
-    if (!match.hasMatch())
+    // Of "darkblue" the first two letters are digits, too, but no colour.
+    static const QRegularExpression number("^[0-9a-fA-F]+\\z");
+    if (!number.match(digits).hasMatch())
         return std::nullopt;
-    const auto value = match.captured(1).toULongLong(nullptr, 16);
+    const auto value = digits.toULongLong(nullptr, 16);
     const auto part = [&](int shift, int most) { return double((value >> shift) & most) / most; };
-    // The length decides, even where not all of it are digits.
     switch (digits.size()) {
     case 3: return RgbColor { part(8, 0xF), part(4, 0xF), part(0, 0xF) };
     case 6: return RgbColor { part(16, 0xFF), part(8, 0xFF), part(0, 0xFF) };

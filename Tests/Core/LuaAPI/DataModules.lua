@@ -241,8 +241,8 @@ return { u.build({ scheme = "https", host = "例子.cn", path = "/a b", queryPar
 ---- colours
 local c = app.color
 return { c.hex(300, -5, 127.5), c.rgb("#ABC"), c.rgb("11223380"), c.parse("rgba(255, 0, 0, 0.5)"),
-    (c.parse("ff0000")), c.blend("#000000", "#FFFFFF").hex, c.contrast("#000", "#fff"), c.isLight("#777777") }
---> {"1":"#FF0080","2":{"a":1,"b":204,"g":187,"r":170},"3":{"a":0.5,"b":51,"g":34,"r":17},"4":{"a":0.5,"b":0,"g":0,"hex":"#FF0000","r":255},"6":"#808080","7":21,"8":true}
+    (c.parse("ff0000")), c.blend("#000000", "#FFFFFF").hex, c.contrast("#000", "#fff"), c.isLight("#777777"), c.lighten("darkblue") == nil }
+--> {"1":"#FF0080","2":{"a":1,"b":204,"g":187,"r":170},"3":{"a":0.5,"b":51,"g":34,"r":17},"4":{"a":0.5,"b":0,"g":0,"hex":"#FF0000","r":255},"6":"#808080","7":21,"8":true,"9":true}
 
 ---- hues
 local c = app.color
