@@ -548,6 +548,47 @@ private Q_SLOTS:
         elsewhere.waitForFinished();
     }
 
+    void ofTwoProcessesTheOneInUseIsMeant()
+    {
+        QProcess viewers[2];
+        for (auto& viewer : viewers) {
+            viewer.start("/bin/sh",
+                { "-c",
+                    "export GIO_LAUNCHED_DESKTOP_FILE_PID=$$ GIO_LAUNCHED_DESKTOP_FILE=/usr/share/"
+                    "applications/org.xfce.mousepad.desktop; exec \"$0\" --editor",
+                    QCoreApplication::applicationFilePath() });
+            QTRY_COMPARE(m_sandbox.run("return (app.application.frontmost() or {}).pid").integer(),
+                viewer.processId());
+        }
+        for (auto& viewer : viewers) {
+            for (const auto& window : DesktopWindows::shared().allWindows()) {
+                if (window.process == viewer.processId())
+                    DesktopWindows::shared().activate(window.id);
+            }
+            const auto meant = [&] {
+                return m_sandbox.run("return app.application.info('org.xfce.mousepad').pid");
+            };
+            QTRY_COMPARE(meant().integer(), viewer.processId());
+            QCOMPARE(m_sandbox.result("return app.application.hide('org.xfce.mousepad')"), "true");
+            QCOMPARE(
+                m_sandbox
+                    .run(QString("return app.process.info(%1).isHidden").arg(viewer.processId()))
+                    .boolean(),
+                true);
+            QCOMPARE(
+                m_sandbox.result("return app.application.unhide('org.xfce.mousepad')"), "true");
+            QCOMPARE(
+                m_sandbox
+                    .run(QString("return app.process.info(%1).isHidden").arg(viewer.processId()))
+                    .boolean(),
+                false);
+        }
+        for (auto& viewer : viewers) {
+            viewer.kill();
+            viewer.waitForFinished();
+        }
+    }
+
     void keysOfAKilledProgramAreGivenBack()
     {
         const auto keyboard

@@ -227,12 +227,15 @@ struct Control {
     LuaResult operator()(LuaPluginAPI&, const LuaArguments& arguments) const
     {
         const auto identifier = identifierIn(arguments);
-        const auto application = runningWith(identifier);
-        if (!application) {
+        const auto applications = DesktopApplications::shared().allWithIdentifier(identifier);
+        if (applications.isEmpty()) {
             Log::error("[LuaPluginAPI] Application not running: ", identifier);
             return failureToControl("Application not running: " + identifier);
         }
-        if (!(DesktopApplications::shared().*work)(*application)) {
+        // Another one may be in use since it was hidden.
+        const auto hidden = std::ranges::find_if(applications, &DesktopApplication::isHidden);
+        const bool meansHidden = work == &DesktopApplications::show && hidden != applications.end();
+        if (!(DesktopApplications::shared().*work)(meansHidden ? *hidden : applications.first())) {
             const auto message = "Failed to " + verb + " application: " + identifier;
             if (logsFailure)
                 Log::error("[LuaPluginAPI] ", message);

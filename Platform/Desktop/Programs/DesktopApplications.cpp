@@ -247,18 +247,28 @@ std::optional<DesktopApplication> DesktopApplications::withProcess(qint64 proces
     return std::nullopt;
 }
 
+QList<DesktopApplication> DesktopApplications::allWithIdentifier(const QString& identifier)
+{
+    auto found = running();
+    found.removeIf([&](const DesktopApplication& application) {
+        return application.identifier.isEmpty() || application.identifier != identifier;
+    });
+    if (found.size() < 2)
+        return found;
+    auto windows = DesktopWindows::shared().allWindows();
+    windows.removeIf([](const Window& window) { return window.kind != Window::Kind::Ordinary; });
+    const auto lastUse = [&](const DesktopApplication& application) {
+        return std::pair(!application.isActive,
+            std::ranges::find(std::as_const(windows), application.process, processOf));
+    };
+    std::ranges::stable_sort(found, {}, lastUse);
+    return found;
+}
+
 std::optional<DesktopApplication> DesktopApplications::withIdentifier(const QString& identifier)
 {
-    std::optional<DesktopApplication> found;
-    for (const auto& application : running()) {
-        if (application.identifier.isEmpty() || application.identifier != identifier)
-            continue;
-        if (application.kind == DesktopApplication::Kind::Regular)
-            return application;
-        if (!found)
-            found = application;
-    }
-    return found;
+    const auto found = allWithIdentifier(identifier);
+    return found.isEmpty() ? std::nullopt : std::optional(found.first());
 }
 
 DesktopApplications& DesktopApplications::real()

@@ -39,7 +39,10 @@ public:
     /// In the order of their start.
     virtual QList<DesktopApplication> running() = 0;
     std::optional<DesktopApplication> withProcess(qint64 process);
-    /// Of several the first with windows: a script that started the program may still run.
+    /// Document viewers run once for each document, and a script that started a program may still
+    /// run beside it. The one whose window was used last comes first, those without any last.
+    QList<DesktopApplication> allWithIdentifier(const QString& identifier);
+    /// The first of these.
     std::optional<DesktopApplication> withIdentifier(const QString& identifier);
     /// That of the window's application. Our web pages run in another one.
     static qint64 processOf(const DesktopWindows::Window& window);
