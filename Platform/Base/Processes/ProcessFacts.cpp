@@ -139,6 +139,8 @@ bool ProcessFacts::isInOtherSession(qint64 process)
 
 bool ProcessFacts::hasEnded(qint64 process) { return statusFields(process).first() == "Z"; }
 
+bool ProcessFacts::isWaiting(qint64 process) { return statusFields(process).first() == "S"; }
+
 std::optional<double> ProcessFacts::startTime(qint64 process)
 {
     const auto fields = statusFields(process);

@@ -32,6 +32,8 @@ QMap<QString, QString> environment(qint64 process);
 bool isInOtherSession(qint64 process);
 /// Has it ended, though something of it may still be there?
 bool hasEnded(qint64 process);
+/// Has its main thread nothing to do at the moment?
+bool isWaiting(qint64 process);
 /// In seconds since the machine was started; nothing when there is no such process.
 std::optional<double> startTime(qint64 process);
 /// The date of a moment that is given in seconds since the machine was started.

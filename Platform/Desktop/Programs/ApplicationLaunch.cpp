@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Processes/ChildProcess.h"
+#include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Desktop/Programs/DesktopApplications.h"
@@ -135,21 +136,43 @@ std::pair<std::optional<quint32>, QString> shownNow()
     return { active, facts ? facts->title : QString() };
 }
 
+/// GNOME's editor reads its text when it has the keys already, and puts the cursor back to the
+/// beginning then.
+void waitForRest(qint64 process)
+{
+    using Clock = std::chrono::steady_clock;
+    constexpr auto longest = std::chrono::seconds(2);
+    constexpr auto rest = std::chrono::milliseconds(300);
+    auto lastWork = Clock::now();
+    waitUntil(longest, [&] {
+        if (!ProcessFacts::isWaiting(process))
+            lastWork = Clock::now();
+        return Clock::now() - lastWork >= rest;
+    });
+}
+
 /// What is typed next is meant for what the application shows then, in a new window when some are
 /// known.
 bool waitForKeys(const ApplicationLaunch& launch, const QSet<quint32>& known,
     const std::pair<std::optional<quint32>, QString>& before)
 {
     constexpr auto longest = std::chrono::seconds(2);
-    return waitUntil(
+    qint64 process = 0;
+    const bool hasKeys = waitUntil(
         longest,
         [&] {
             const auto now = shownNow();
-            return now != before
-                && std::ranges::any_of(newWindows(launch.application, known),
-                    [&](const Window& window) { return window.id == now.first; });
+            if (now == before)
+                return false;
+            const auto windows = newWindows(launch.application, known);
+            const auto window = std::ranges::find(windows, now.first, &Window::id);
+            process = window == windows.end() ? 0 : window->process;
+            return process != 0;
         },
         betweenLooks);
+    if (hasKeys)
+        waitForRest(process);
+    return hasKeys;
 }
 
 /// For one that runs already; false when it has no window to bring to the front.
