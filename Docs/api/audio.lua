@@ -2,7 +2,7 @@
 
 ---Volume, sounds and reading aloud. Permission: `audio`.
 ---
----Loudness goes from 0 to 1. It belongs to the loudspeaker in use, the default output.
+---Loudness goes from 0 to 1; `math.floor(100 * volume + 0.5)` is the percentage that desktops show. It belongs to the loudspeaker in use, the default output.
 ---@class app.audio
 app.audio = {}
 

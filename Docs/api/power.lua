@@ -6,7 +6,7 @@ app.power = {}
 
 ---What the battery doesn't tell is `nil`.
 ---@class app.power.Battery
----@field level? number in percent
+---@field level? number in percent, with a fraction; `math.floor(level + 0.5)` is what desktops show
 ---@field currentCapacity? integer what is in it, in mWh, or in percent
 ---@field maxCapacity? integer what it holds when full, in the same unit
 ---@field isCharging? boolean
@@ -24,7 +24,7 @@ function app.power.battery() end
 ---@return boolean isOnAC `true` also on a machine without a battery
 function app.power.isOnAC() end
 
----@return number minutes that the battery lasts; -1 while that isn't known, -2 on mains
+---@return number minutes that the battery lasts, with a fraction; -1 while that isn't known, -2 on mains
 function app.power.timeRemaining() end
 
 ---How much the heat slows the machine down.
