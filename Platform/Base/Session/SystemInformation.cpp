@@ -5,8 +5,8 @@
 #include "Platform/Base/Files/MountTable.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/SystemText.h"
-#include "Platform/Base/SystemError.h"
 
+#include <cerrno>
 #include <limits>
 #include <pwd.h>
 #include <QDir>
@@ -100,7 +100,7 @@ SystemInformation::Space SystemInformation::disk(const QString& path)
 {
     struct statvfs space { };
     if (statvfs(pathBytes(path).constData(), &space) != 0)
-        throw SystemError();
+        throw FileError::fromSystem(FileError::Access::Reading, errno, path);
     return { bytesIn(space.f_blocks, space.f_frsize), bytesIn(space.f_bavail, space.f_frsize) };
 }
 
