@@ -13,6 +13,7 @@
 #include "Platform/Base/Files/OtherCase.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/Places.h"
+#include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/TreeCopy.h"
 #include "Platform/Base/Files/TreeRemoval.h"
@@ -346,9 +347,9 @@ QStringList Files::list(const QString& folder)
 
 QByteArray Files::contents(const QString& path)
 {
-    const FileDescriptor file(open(pathBytes(path).constData(), O_RDONLY | O_CLOEXEC));
+    const auto file = openRegularFile(path);
     struct stat info;
-    if (!file || fstat(file.number(), &info) != 0)
+    if (fstat(file.number(), &info) != 0)
         fail(Access::Reading, path);
     QByteArray contents;
     // One more than its size, to see the end at once. Files without one, as in /proc, grow.

@@ -204,6 +204,8 @@ private Q_SLOTS:
         }
         row("replace a folder", 512,
             [](const QString& at) { Files::replaceContents(at + "folder", "new"); });
+        row("read a pipe that nobody writes to", 256,
+            [](const QString& at) { Files::contents(at + "pipe"); });
         row("write to a pipe that nobody reads", 512,
             [](const QString& at) { Files::writeContents(at + "pipe", "new"); });
         row("make a folder below ~ that isn't expanded", 4,
