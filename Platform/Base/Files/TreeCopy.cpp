@@ -429,18 +429,18 @@ CopiedItems TreeCopy::run(const QString& source, const QString& destination, Own
     const CopyStep& step, std::vector<FileError>* leftOut)
 {
     const RunningCopies::Entry running;
-    const auto path = pathBytes(destination);
-    const auto folder = openParent(path);
-    const Place place { folder.number(), nameOf(path), destination };
     const auto originalPath = pathBytes(source);
     const auto originalFolder = openParent(originalPath);
     const Place original { originalFolder.number(), nameOf(originalPath), source };
-    const auto folderPath = behindLinks(QFileInfo(destination).path());
-    struct stat existing;
     if (!originalFolder)
         original.fail(Access::Reading);
+    const auto path = pathBytes(destination);
+    const auto folder = openParent(path);
+    const Place place { folder.number(), nameOf(path), destination };
     if (!folder)
         place.fail(Access::Writing);
+    const auto folderPath = behindLinks(QFileInfo(destination).path());
+    struct stat existing;
     if (fstatat(folder.number(), place.name.constData(), &existing, AT_SYMLINK_NOFOLLOW) == 0)
         place.fail(Access::Writing, EEXIST);
     // Rather than when all is copied.

@@ -188,6 +188,8 @@ private Q_SLOTS:
             [](const QString& at) { Files::copy(at + "folder", at + "folder/inner/copy"); });
         row("move a folder into itself", 512,
             [](const QString& at) { Files::move(at + "folder", at + "folder/inner/copy"); });
+        row("copy from a missing folder", 260,
+            [](const QString& at) { Files::copy(at + "missing/file", at + "folder/copy"); });
         row("read what is missing", 260,
             [](const QString& at) { Files::contents(at + "missing"); });
         row("remove what is missing", 4, [](const QString& at) { Files::remove(at + "missing"); });
