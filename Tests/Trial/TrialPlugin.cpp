@@ -11,6 +11,7 @@
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginMetadata.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Platform/Base/Files/ContainerFolder.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/PathBytes.h"
@@ -288,12 +289,18 @@ int run(QStringList words, bool refuses)
     QStringList files;
     for (const auto& file : words)
         files.append(QDir::cleanPath(QDir::current().absoluteFilePath(file)));
+    const auto shownFolder = QDir::currentPath();
+    // In the application relative paths and commands begin in the home folder. Here they find
+    // nothing, so that their author notices before something is lost there.
+    qputenv("TEVOLTA_CONTAINER", pathBytes(containerFolder()));
+    const QTemporaryDir emptyFolder;
+    QDir::setCurrent(emptyFolder.path());
     // Its windows get the keys that the terminal had.
     UserRequest::note();
     try {
         const auto result = inBackground([&] {
             return LuaPluginManager::shared().executePlugin(
-                pluginId, menuId, QDir::currentPath(), files, "user");
+                pluginId, menuId, shownFolder, files, "user");
         });
         puts(qUtf8Printable(readableJson(result)));
         serveClipboard();
