@@ -414,13 +414,13 @@ private Q_SLOTS:
         QTest::addColumn<QByteArray>("expected");
         QTest::addColumn<QByteArray>("expectedDensity");
 
-        const auto row = [](const char* name, int scale, const char* font, const char* density,
-                             const char* chosen, const char* expected,
-                             const char* expectedDensity = "") {
-            QTest::newRow(name) << scale << QByteArray(font) << QByteArray(density)
-                                << QByteArray(chosen) << QByteArray(expected)
-                                << QByteArray(expectedDensity);
-        };
+        const auto row
+            = [](const char* name, int scale, const char* font, const char* density,
+                  const char* chosen, const char* expected, const char* expectedDensity = "") {
+                  QTest::newRow(name)
+                      << scale << QByteArray(font) << QByteArray(density) << QByteArray(chosen)
+                      << QByteArray(expected) << QByteArray(expectedDensity);
+              };
         row("usual", 1, "Cantarell 11", "", "", "");
         row("twice", 2, "Sans 10", "", "", "2");
         row("Qt enlarges by the fonts", 2, "Sans 10", "192", "", "");
