@@ -86,6 +86,8 @@ void PluginCategorySidebarViewController::showCounts()
 {
     for (int row = 0; row < m_list->count(); ++row) {
         const auto category = PluginDisplayCategory::allCases()[row];
+        if (category.isSeparator())
+            continue;
         const auto count = m_viewModel.itemCount(category);
         const auto title = QStringLiteral("%1 (%2)").arg(category.displayName()).arg(count);
         auto* item = m_list->item(row);
