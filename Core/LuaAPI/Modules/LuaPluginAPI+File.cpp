@@ -93,6 +93,8 @@ LuaResult move(LuaPluginAPI&, const LuaArguments& arguments)
     return changeTwo(
         arguments, "Failed to move file: ", [](const QString& source, const QString& destination) {
             requireWholePath(source);
+            // A new name alone would take the item into the home folder.
+            requireWholePath(destination);
             Files::move(source, destination);
             Log::debug("[LuaPluginAPI] File moved: ", source, " -> ", destination);
         });

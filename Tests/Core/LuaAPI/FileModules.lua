@@ -299,9 +299,10 @@ return { moved == nil, app.file.list(folder) }
 ---- names without their folder mean nothing of the same name elsewhere
 local f, names = app.file, { "here" }
 f.write("here", "text")
-return { f.delete("here"), f.move("here", folder .. "there"), app.trash.moveToTrash("here") == nil,
+f.write(folder .. "old", "text")
+return { f.delete("here"), f.move("here", folder .. "there"), f.move(folder .. "old", "new"), app.trash.moveToTrash("here") == nil,
     app.trash.moveToTrash(names) == nil, f.read("here"), f.delete(app.path.normalize("here")) }
---> [false,false,true,true,"text",true]
+--> [false,false,false,true,true,"text",true]
 
 ---- archives there and back
 local f, a = app.file, app.archive
