@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/WindowDesignator.h"
 
+#include <algorithm>
 #include <QHash>
 
 namespace {
@@ -74,10 +75,11 @@ std::optional<ApplicationWindow> findWindow(const Value& designator)
     if (!wanted)
         return std::nullopt;
     const auto windows = applicationWindows();
-    // Its title may have changed since then: that of an editor does with the first letter.
-    for (const auto& candidate : windows) {
-        if (designator[windowIdKey].text() == windowId(candidate))
-            return candidate;
+    // Its title may have changed since then: that of an editor does with the first letter. When it
+    // has been closed, another one of the same title must not be closed in its place.
+    if (const auto id = designator[windowIdKey].text()) {
+        const auto known = std::ranges::find(windows, *id, windowId);
+        return known == windows.end() ? std::nullopt : std::optional(*known);
     }
     std::optional<ApplicationWindow> found;
     for (const auto& candidate : windows) {

@@ -18,7 +18,7 @@ app.window = {}
 ---@field isFullscreen boolean
 ---@field pid? integer the program's process; `focused` doesn't tell it
 
----Which window is meant: what `list` or `focused` has answered, also when the title is another one now; or a part of its title, or a table with what is known of it. Small and capital letters don't matter there, and **the first that fits is taken**.
+---Which window is meant: what `list` or `focused` has answered, as long as that window is open and whatever its title is now; or a part of its title, or a table with what is known of it. Small and capital letters don't matter there, and **the first that fits is taken**.
 ---@alias app.window.Designator string|{ pid?: integer, app?: string, title?: string }
 
 ---@class app.window.ListOptions

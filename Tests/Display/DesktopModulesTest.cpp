@@ -671,6 +671,7 @@ private Q_SLOTS:
         wanted.setWindowTitle("*New");
         QCOMPARE(m_sandbox.result("return app.window.close(known)"), "true");
         QTRY_VERIFY(!wanted.isVisible());
+        QCOMPARE(m_sandbox.result("return (app.window.close(known))"), "false");
         QVERIFY(other.isVisible());
     }
 
