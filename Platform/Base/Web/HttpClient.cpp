@@ -221,8 +221,10 @@ private:
 
     void prepareConnection()
     {
-        set(CURLOPT_SHARE, SharedSession::handle());
-        set(CURLOPT_COOKIEFILE, "");
+        // Who sends cookies of their own means these alone.
+        const bool hasCookies = m_request.headers.value("Cookie").has_value();
+        set(CURLOPT_SHARE, hasCookies ? nullptr : SharedSession::handle());
+        set(CURLOPT_COOKIEFILE, hasCookies ? nullptr : "");
         // Signals would reach any thread.
         set(CURLOPT_NOSIGNAL, 1L);
         set(CURLOPT_PROTOCOLS_STR, "http,https");

@@ -144,6 +144,9 @@ private Q_SLOTS:
         QCOMPARE(page.headers.value("X-Several"), "a, b");
         QVERIFY(
             HttpClient::perform({ .url = m_server.url("/echo") }).body.contains("Cookie: seen=1"));
+        HttpRequest withOwn { .url = m_server.url("/echo") };
+        withOwn.headers.set("cookie", "seen=2");
+        QVERIFY(!HttpClient::perform(withOwn).body.contains("seen=1"));
         QCOMPARE(HttpClient::perform({ .url = m_server.url("/missing") }).status, 404);
     }
 
