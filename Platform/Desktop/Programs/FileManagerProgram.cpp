@@ -226,6 +226,8 @@ public:
                     processes.push_back(std::move(process));
             }
             auto folders = shownFolders(windows, numbers);
+            // Both halves of a divided window may show one.
+            folders.removeDuplicates();
             // The last one to open gets the keys.
             std::ranges::reverse(folders);
             const SessionProcesses sessionProcesses(lasting.values());
