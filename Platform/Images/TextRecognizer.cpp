@@ -6,10 +6,12 @@
 
 #include <algorithm>
 #include <functional>
+#include <malloc.h>
 #include <omp.h>
 #include <QLocale>
 #include <QPainter>
 #include <QRegularExpression>
+#include <QScopeGuard>
 #include <tesseract/baseapi.h>
 #include <tesseract/resultiterator.h>
 
@@ -265,6 +267,8 @@ TextRecognizer::Line readChinese(
 
 QList<TextRecognizer::Line> TextRecognizer::recognize(const QImage& picture, const Options& options)
 {
+    // The program runs for days, and would keep hundreds of megabytes that are free then.
+    const auto giveBack = qScopeGuard([] { malloc_trim(0); });
     // The library's helpers would only wait for each other in a loop.
     omp_set_max_active_levels(0);
     Tesseract reader;
