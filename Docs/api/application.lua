@@ -79,7 +79,7 @@ function app.application.isRunning(bundleId) end
 ---@field background? boolean leaves the keys to the window in use; `false` unless given
 ---@field hide? boolean the same, and minimises the new window; `false` unless given
 
----Starts an application, and waits for its window for up to 5 seconds.
+---Starts an application, and waits for its window for up to 5 seconds. **Office programs and browsers can take longer,** and what you type then goes to the window before: wait until `frontmost` answers the new one.
 ---```lua
 ---app.application.launch("org.xfce.mousepad", { arguments = { text }, background = true })
 ---```

@@ -2,7 +2,7 @@
 
 ---Buttons, fields and the like in the windows of all programs. Permission: `window`.
 ---
----Programs tell of them for people who can't see the screen, some more than others. When a window seems empty, start its program anew: many tell only what was asked for before they began. Of a spreadsheet's cells only the first 500 are told. LibreOffice tells of each entry in its menus twice, and only the second can be clicked.
+---Programs tell of them for people who can't see the screen, some more than others. When a window seems empty, start its program anew: many tell only what was asked for before they began. Firefox needs a second after the first question, so ask it twice. Of a spreadsheet's cells only the first 500 are told. LibreOffice tells of each entry in its menus twice, and only the second can be clicked.
 ---
 ---What nobody sees, such as the pages of other tabs, is left out; the entries of closed menus are there. **Only GNOME's newer programs, such as its Text Editor, and a minimised Firefox tell of all tabs,** and nobody can see which is shown: there `setValue` may replace a text that isn't in sight, and `app.keyboard` is the better way.
 ---@class app.window.element
