@@ -207,6 +207,7 @@ void PluginManagerSplitViewController::doInstallPlugin(
                 return showFailure("Installation failed", localized("安装失败"), plugin.error());
             Log::info("[PluginManagerSplitViewController] Plugin installed: ", plugin.value().id);
             m_list.viewModel().updatePluginInstallationState(plugin.value().id, plugin.value());
+            selectPlugin(plugin.value().id);
             tellOfSuccess(plugin.value(), localized("插件已安装"),
                 localized("「%@」已成功安装。", plugin.value().localizedName()));
         });

@@ -175,8 +175,9 @@ private Q_SLOTS:
         QVERIFY(install(source.packed(), "安装"));
         QTRY_COMPARE(alerts.lastMessage(), "插件已安装");
         QTRY_COMPARE(window.rows(), QStringList("Tool 已启用"));
+        // Among many it would lie out of sight.
+        QTRY_VERIFY(window.model().selectedItem.value());
 
-        window.select(0);
         const auto exported = m_container.path("tool.vkx");
         panels.chooseNext({ exported });
         QVERIFY(window.choose("导出..."));
