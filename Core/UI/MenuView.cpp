@@ -60,6 +60,18 @@ QPoint scaledPoint(const QPoint& point)
     return point;
 }
 
+/// The nearest point beside the desktop's panels. From an icon in a panel at the bottom, QMenu would
+/// open too low and hide its last entries.
+QPoint besidePanels(const QPoint& point)
+{
+    const auto* screen = QGuiApplication::screenAt(point);
+    if (!screen)
+        return point;
+    const auto free = screen->availableGeometry();
+    return { std::clamp(point.x(), free.left(), free.right()),
+        std::clamp(point.y(), free.top(), free.bottom()) };
+}
+
 /// Like a wheel at this point: steps above 0 lead towards the first entry.
 void scrollMenu(QMenu& menu, const QPointF& point, int steps)
 {
@@ -173,7 +185,7 @@ public:
 
     std::optional<MenuEntry> choose(const QPoint& point)
     {
-        m_point = scaledPoint(point);
+        m_point = besidePanels(scaledPoint(point));
         const KeysOfMenu keys(m_menu);
         qApp->installEventFilter(this);
         const auto* chosen = m_menu.exec(m_point);
