@@ -206,6 +206,9 @@ void FormDialogController::setupLayout(QVBoxLayout* form, int width, double maxH
         first = first->nextInFocusChain();
     if (first == cancelButton)
         m_submitButton->setFocus();
+    // What is typed first takes the place of the default, as after Tab.
+    if (auto* text = qobject_cast<QLineEdit*>(first))
+        text->selectAll();
     updateSubmitButtonState();
     QObject::connect(m_submitButton, &QPushButton::clicked, m_panel, [this] {
         const auto wrong = std::ranges::find_if(m_controls, &FormField::isWrong);

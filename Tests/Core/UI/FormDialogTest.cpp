@@ -144,7 +144,8 @@ private Q_SLOTS:
         row("text", R"("type": "text", "default": "a & <b>")", R"("a & <b>")", type("x"), R"("x")");
         row(
             "text copied with line breaks", R"("type": "text", "default": "a\nb")", R"("a\nb")",
-            [](const Form& form) { control<QLineEdit>(form)->insert("\nc\n"); }, R"("a b c")");
+            // In place of the default, which is selected.
+            [](const Form& form) { control<QLineEdit>(form)->insert("\nc\nd\n"); }, R"("c d")");
         row("number as text", R"("type": "text", "default": 5)", R"("5")", type("x"), R"("x")");
         row("secure", R"("type": "secure", "default": "s")", R"("s")", type("x"), R"("x")");
         row("password", R"("type": "password", "default": "s")", R"("s")", type("x"), R"("x")");
