@@ -220,6 +220,8 @@ NewBackup collect(const QString& staging, const QString& folder, const QDateTime
         stage(item, copies);
         copyDatabasesInUse(item, copies + '/' + nameOf(item));
     }
+    // The record reads them.
+    transfer.waitForUpload(copies, names);
     // The copies may already hold a change that was made meanwhile.
     if (!identity.isEmpty()
         && LastBackup::stored().configuration
@@ -477,6 +479,8 @@ void CloudStorage::makeBackup(
     const auto order = present.isEmpty() ? QDateTime() : present.first().order.addMSecs(1);
     const auto backup = collect(staging.path, incoming.path, order,
         identityToKeep(present, configuration), progress, transfer);
+    // It is read again, for its second place.
+    transfer.waitForUpload(incoming.path, backup.names);
     {
         const auto turn = backups.takeTurn(m_times.limit);
         transfer.requireWaiter();
@@ -501,10 +505,8 @@ void CloudStorage::makeBackup(
         last.store();
     }
 
-    if (upload == Upload::Awaited) {
-        for (const auto& name : backup.names)
-            transfer.waitForUpload(backups.documents() + '/' + name, name);
-    }
+    if (upload == Upload::Awaited)
+        transfer.waitForUpload(backups.documents(), backup.names);
     transfer.requireWaiter();
     setLastBackupAt(backup.record.date);
     Log::info("Backup to iCloud completed successfully");

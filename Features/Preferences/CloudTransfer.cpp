@@ -45,15 +45,17 @@ void CloudTransfer::leaveCloud() const
         throw CloudStorageError(CloudStorageError::NotAnswering);
 }
 
-void CloudTransfer::waitForUpload(const QString& item, const QString& label) const
+void CloudTransfer::waitForUpload(const QString& folder, const QStringList& names) const
 {
-    const auto files = filesOf(item);
-    for (int index = 0; index < files.size(); ++index) {
-        m_progress(localized("正在上传 %@（%d/%d）", label, index + 1, files.size()));
-        const auto& file = files.at(index);
-        if (!waitFor(file, [&] { return CloudFolder::shared().isUploaded(file); }))
-            throw CloudStorageError(CloudStorageError::BackupFailed,
-                localized("「%@」上传超时，请检查网络后重试", label));
+    for (const auto& name : names) {
+        const auto files = filesOf(folder + '/' + name);
+        for (int index = 0; index < files.size(); ++index) {
+            m_progress(localized("正在上传 %@（%d/%d）", name, index + 1, files.size()));
+            const auto& file = files.at(index);
+            if (!waitFor(file, [&] { return CloudFolder::shared().isUploaded(file); }))
+                throw CloudStorageError(CloudStorageError::BackupFailed,
+                    localized("「%@」上传超时，请检查网络后重试", name));
+        }
     }
 }
 

@@ -25,10 +25,11 @@ public:
     /// For the last of them: the rest has no need of the cloud folder.
     void leaveCloud() const;
 
-    /// Throws a CloudStorageError when a file takes too long or vanishes. The label names the item
-    /// for the user.
-    void waitForUpload(const QString& item, const QString& label) const;
-    /// The same for a download; false when the cloud doesn't have the item.
+    /// For these items in the folder. Throws a CloudStorageError when a file takes too long or
+    /// vanishes.
+    void waitForUpload(const QString& folder, const QStringList& names) const;
+    /// The same for a download; false when the cloud doesn't have the item. The label names it for
+    /// the user.
     bool ensureDownloaded(const QString& item, const QString& label) const;
 
     /// A file that isn't here yet may be represented by a hidden one.

@@ -1,10 +1,14 @@
 #include "Platform/Base/Files/CloudFolder.h"
 
 #include "Platform/Base/Files/DiskPlaces.h"
+#include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Session/UserDefaults.h"
 
+#include <cerrno>
+#include <fcntl.h>
 #include <QFileInfo>
 
 using namespace std::chrono_literals;
@@ -75,6 +79,11 @@ bool CloudFolder::isThere() const
 
 bool CloudFolder::canWrite() const { return QFileInfo(path()).isWritable(); }
 
-bool CloudFolder::isUploaded(const QString&) const { return true; }
+bool CloudFolder::isUploaded(const QString& file) const
+{
+    // Some mounted clouds don't give what lies in a renamed folder until they have sent it.
+    constexpr int flags = O_RDONLY | O_NONBLOCK | O_NOFOLLOW | O_CLOEXEC;
+    return FileDescriptor(open(pathBytes(file).constData(), flags)) || errno != EIO;
+}
 
 bool CloudFolder::isDownloaded(const QString& file) const { return Files::isTaken(file); }

@@ -29,8 +29,8 @@ public:
     virtual bool isThere() const;
     virtual bool canWrite() const;
 
-    // Of a file in it. A plain folder tells nothing of its sync program: what is there counts as
-    // complete on both sides.
+    // Of a file in it. A plain folder tells nothing of its sync program: what is there, and can be
+    // read, counts as complete on both sides.
     virtual bool isUploaded(const QString& file) const;
     virtual bool isDownloaded(const QString& file) const;
     virtual void startDownload(const QString& /*item*/) { }

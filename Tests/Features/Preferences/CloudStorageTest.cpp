@@ -1680,6 +1680,8 @@ return Tool
             QVERIFY(work().contains("超时"));
         };
         run([&] { return backup(Upload::Awaited); });
+        // Mounted clouds don't give the new files before, which go to two places.
+        run([&] { return backup(Upload::LeftToItself); });
         run([&] { return restore(); });
 
         PluginFolder::discard(separate());
