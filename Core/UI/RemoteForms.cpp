@@ -83,8 +83,12 @@ void RemoteForms::open(const QString& formId, FormDialogController& form,
 void RemoteForms::reopen(const QString& formId)
 {
     MainQueue::post([this, formId] {
-        if (const auto form = m_forms.value(formId))
-            open(formId, *form, {});
+        const auto form = m_forms.value(formId);
+        if (!form)
+            return;
+        // Otherwise Xfce's window manager puts it lower by the height of its title bar.
+        form->panel().move(form->panel().pos());
+        open(formId, *form, {});
     });
 }
 
