@@ -60,7 +60,7 @@ QPoint scaledPoint(const QPoint& point)
     return point;
 }
 
-/// The nearest point beside the desktop's panels. From an icon in a panel at the bottom, QMenu would
+/// The nearest point beside the desktop's panels. From an icon in one at the bottom, QMenu would
 /// open too low and hide its last entries.
 QPoint besidePanels(const QPoint& point)
 {
