@@ -47,8 +47,8 @@ QString whyNotWritten(int systemError, const QString& name)
     if ((systemError == EINVAL || systemError == EILSEQ) && !textBytes(name).isValidUtf8())
         return localized("「%@」的名称不是 UTF-8 编码，目标磁盘不能存放。请先重命名。", name);
     switch (systemError) {
-    case EILSEQ:
-    case EOPNOTSUPP: return localized("目标磁盘不能存放「%@」。", name);
+    case EILSEQ: return localized("目标磁盘不能存放「%@」。", name);
+    case EOPNOTSUPP: return localized("目标磁盘不能存放「%@」这样的链接或特殊文件。", name);
     case ENAMETOOLONG: return localized("「%@」的名称太长，目标磁盘不能存放。请先把它改短。", name);
     case ENOTUNIQ:
         return localized("目标磁盘会把「%@」和同一文件夹中的另一个名称当作相同的，它们可能只有大小写"
