@@ -45,7 +45,7 @@ function Plugin:init() end
 ---
 ---Timers, watchers, tasks and windows call their functions without `self`, so put one around yours: `app.timer.start(5, function() self:check() end)`.
 ---@param menuId string the entry's `id`
----@param handler fun(self: Plugin, context: Plugin.Context): any what it returns is for `trial-plugin run` alone
+---@param handler fun(self: Plugin, context: Plugin.Context): any what it returns is for `trial-plugin run` alone. Write it with a colon, `function Count:count(context)`: **after a dot, `context` is the plugin**, and its `selectedFiles` are `nil`
 function Plugin:registerHandler(menuId, handler) end
 
 ---The title of an entry with `"dynamic": true`, asked each time the panel's menu opens. All titles of the menu together have half a second, and what the person hasn't allowed yet counts as refused.
