@@ -102,7 +102,8 @@ bool FileError::isMissingItem() const
 QString FileError::text() const
 {
     const auto fileName = QFileInfo(path).fileName();
-    const auto name = fileName.isEmpty() ? path : fileName;
+    // Of “~/Music” the folder is there: what isn't is one named “~”.
+    const auto name = fileName.isEmpty() || path.startsWith("~/") ? path : fileName;
     switch (static_cast<Code>(code())) {
     case NoSuchFileForWriting:
     case NoSuchFileForReading: return localized("「%@」不存在。", name);

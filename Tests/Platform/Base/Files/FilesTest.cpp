@@ -716,6 +716,11 @@ private Q_SLOTS:
         QCOMPARE(Files::list(otherDisk.filePath("trash")), QStringList());
     }
 
+    void aFailureShowsThatTheHomeFolderIsNotMeant()
+    {
+        QCOMPARE(failureOf([] { Files::list("~/Music"); }), "「~/Music」不存在。");
+    }
+
     void peopleReadTheNameOfAHeldFolder()
     {
         const QTemporaryDir folder;
