@@ -156,7 +156,7 @@ LuaResult findFiles(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto options = arguments.options(1);
     const auto name = options.text("name");
     // Whoever deletes what is found would lose all other files.
-    if (arguments.text(1))
+    if (arguments.text(1) || arguments.texts(1))
         return LuaResult::failure("The options must be a table");
     if (!name && !options.value("name").isNull())
         return LuaResult::failure("The name must be a string");

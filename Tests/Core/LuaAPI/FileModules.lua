@@ -240,8 +240,9 @@ return { names(top, { name = "*.jpg" }), names(top, { name = "PHOTO.???", maxDep
 
 ---- patterns in the wrong place don't find all
 local find = app.file.find
-return { find(folder, "*.txt") == nil, find(folder, { name = { "*.txt", "*.md" } }) == nil }
---> [true,true]
+return { find(folder, "*.txt") == nil, find(folder, { "*.txt" }) == nil, find(folder, { name = { "*.txt", "*.md" } }) == nil,
+    #find(folder, {}) }
+--> [true,true,true,0]
 
 ---- names from a Mac
 app.file.write(folder .. "Gro\204\136\195\159e.txt", "")
