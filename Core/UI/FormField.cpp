@@ -159,6 +159,14 @@ FormField::Request FormField::request(const QString& name) const
         localized("小数请写成 %@。", QLocale().toString(1.5)) };
 }
 
+void FormField::noteGivenValue()
+{
+    m_givenValue = value();
+    // What is typed next takes its place, as after Tab.
+    if (auto* text = qobject_cast<QLineEdit*>(m_control); text && window()->focusWidget() == text)
+        text->selectAll();
+}
+
 void FormField::addCaption(const QString& text)
 {
     auto* caption = new Label(PlainText::wrapping(text), 13, QFont::Medium);

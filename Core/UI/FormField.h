@@ -87,7 +87,7 @@ public:
     void askAgain();
 
     /// What it holds now is the plugin's, not the user's.
-    void noteGivenValue() { m_givenValue = value(); }
+    void noteGivenValue();
     bool isFilledIn() const { return value() != m_givenValue; }
 
     /// What sets it off from the row above, beside the form's own spacing.

@@ -662,6 +662,7 @@ private Q_SLOTS:
         form->showNonBlocking();
         QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
         form->setFieldLoading("id", false);
+        form->setFieldValue("id", "proposed");
         QTest::keyClicks(form->panel().focusWidget(), "typed");
         QCOMPARE(form->collectValues(), onlyValue(R"("typed")"));
     }
