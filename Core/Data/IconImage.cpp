@@ -32,7 +32,7 @@ QImage draw(QImageReader& reader, int size)
 QImage readIconImage(const std::shared_ptr<QIODevice>& file, int size)
 {
     const auto reader = std::make_shared<QImageReader>(file.get());
-    reader->setDecideFormatFromContent(true);
+    PictureFile::decideFormat(*reader);
     if (reader->format() != "pdf" && !reader->format().startsWith("svg"))
         return PictureFile::readThumbnail(*reader, size);
     // A few lines can ask for hours of drawing, and menus and windows wait for their icons.

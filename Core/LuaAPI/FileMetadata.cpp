@@ -155,6 +155,7 @@ QSize FileMetadata::pictureSize() const
     if (!isPicture)
         return {};
     QImageReader reader(&file);
+    PictureFile::decideFormat(reader);
     PictureFile::chooseLargestIcon(reader);
     return reader.size();
 }

@@ -355,6 +355,8 @@ private Q_SLOTS:
         Files::replaceContents(m_folder + "x.tga", QByteArray(head, sizeof head) + red + end);
         QCOMPARE(m_sandbox->result("i.convert(folder .. 'x.tga', a) return i.size(a)"),
             "{\"height\":9,\"width\":1}");
+        QCOMPARE(m_sandbox->result("return app.metadata.get(folder .. 'x.tga').kMDItemPixelHeight"),
+            "9");
         QCOMPARE(QImage(m_folder + "a.png").pixelColor(0, 0), Qt::red);
     }
 
