@@ -18,43 +18,51 @@ namespace {
 
 constexpr int characterLimit = 30000;
 
-/// Where the text ends after this many characters as a person counts them.
-qsizetype endOfCharacters(const QString& text, int limit)
+enum class Part { Beginning, End };
+
+/// As many characters of it as the view shows, as a person counts them.
+QString shownPart(const QString& text, Part part)
 {
-    if (text.size() <= limit)
-        return text.size();
+    if (text.size() <= characterLimit)
+        return text;
     // The finder looks at all of its text before the first answer. No character is this long.
     constexpr int longestCharacter = 16;
-    const auto beginning = text.left(qsizetype(limit) * longestCharacter);
-    QTextBoundaryFinder finder(QTextBoundaryFinder::Grapheme, beginning);
-    for (int count = 0; count < limit; ++count) {
-        if (finder.toNextBoundary() < 0)
-            return beginning.size();
+    constexpr auto room = qsizetype(characterLimit) * longestCharacter;
+    const bool isEnd = part == Part::End;
+    const auto nearby = isEnd ? text.right(room) : text.left(room);
+    QTextBoundaryFinder finder(QTextBoundaryFinder::Grapheme, nearby);
+    if (isEnd)
+        finder.toEnd();
+    for (int count = 0; count < characterLimit; ++count) {
+        if ((isEnd ? finder.toPreviousBoundary() : finder.toNextBoundary()) < 0)
+            return nearby;
     }
-    return finder.position();
+    return isEnd ? nearby.sliced(finder.position()) : nearby.first(finder.position());
 }
 
 }
 
 bool isOutputCut(const QString& output)
 {
-    return endOfCharacters(output, characterLimit) < output.size();
+    return shownPart(output, Part::Beginning).size() < output.size();
 }
 
 void attachOutputView(Alert& alert, const QString& output, const QString& notice)
 {
     if (output.trimmed().isEmpty())
         return;
-    const auto end = endOfCharacters(output, characterLimit);
-    const auto shown = end < output.size() ? output.left(end) + "\n\n" + notice : output;
+    // Why a script failed stands last.
     const bool hasFailed = alert.style == Alert::Style::Critical;
+    auto shown = shownPart(output, hasFailed ? Part::End : Part::Beginning);
+    if (shown.size() < output.size())
+        shown = hasFailed ? notice + "\n\n" + shown : shown + "\n\n" + notice;
     alert.accessory = [shown, hasFailed]() -> QWidget* {
         auto* view = new QPlainTextEdit(shown);
         makeReadable(*view);
         view->setFont(Appearance::monospacedFont(11));
         const auto screenHeight = QGuiApplication::primaryScreen()->availableSize().height();
         view->setMinimumSize(460, std::min(320, screenHeight / 2));
-        // Why a script failed stands last. The view gets its size only with the window.
+        // The view gets its size only with the window.
         if (hasFailed)
             QTimer::singleShot(0, view, [view] { view->moveCursor(QTextCursor::End); });
         return view;

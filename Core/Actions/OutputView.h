@@ -5,8 +5,8 @@
 
 struct Alert;
 
-/// The output of a script, below an alert's text, if there is something to see. Long output is cut,
-/// and the notice says so.
+/// The output of a script, below an alert's text, if there is something to see. Of a long one the
+/// beginning is shown, or the end after a failure, and the notice says so.
 void attachOutputView(Alert& alert, const QString& output, const QString& notice);
 
 /// More characters than the view shows.

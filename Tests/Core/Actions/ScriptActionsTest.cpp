@@ -158,11 +158,12 @@ private Q_SLOTS:
     {
         ActionRunner actions;
         QString shown;
-        actions.alerts.answerNext("好", [&](QWidget& view) {
+        const auto look = [&](QWidget& view) {
             const auto* output = qobject_cast<QPlainTextEdit*>(&view);
             shown = output->toPlainText();
             QTRY_VERIFY(output->textCursor().atEnd());
-        });
+        };
+        actions.alerts.answerNext("好", look);
         const auto outcome
             = actions.run(script("printf '50 %%\\r9%%\\b\\bout\\r\\n'; printf "
                                  "'\\e]0;Title\\a\\e[1;31merr\\e(B\\e[m\\n' >&2; exit 2"));
@@ -171,6 +172,11 @@ private Q_SLOTS:
         QTRY_VERIFY(!shown.isEmpty());
         QCOMPARE(shown, "out\n\n[stderr]\nerr\n");
         QCOMPARE(actions.alerts.asked().last().detail, "脚本执行失败，退出码：2");
+
+        actions.alerts.answerNext("好", look);
+        actions.run(script("seq 9000; echo reason >&2; exit 1"));
+        QTRY_VERIFY(shown.endsWith("\n9000\n\n[stderr]\nreason\n"));
+        QVERIFY(shown.startsWith("… 输出已截断"));
 
         actions.alerts.answerAll("好");
         for (const auto& type : { "no-such-interpreter", "applescript", "bash -c" }) {
