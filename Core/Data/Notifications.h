@@ -34,6 +34,8 @@ inline const QString statusBarItemClicked
 namespace StatusBarItemClick {
 inline const QString itemKey = QStringLiteral("statusBarItemId");
 inline const QString menuItemKey = QStringLiteral("menuItemId");
+/// Which of the item's menus it was: the plugin may have set another one since that opened.
+inline const QString menuKey = QStringLiteral("menu");
 inline const QString pluginIdKey = QStringLiteral("pluginId");
 }
 

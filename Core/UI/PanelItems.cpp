@@ -16,6 +16,7 @@ struct PanelItems::Item {
     /// What its menu reports to.
     QString menuPluginId = {};
     Value::List menu = {};
+    MenuNames menus = {};
 };
 
 namespace {
@@ -31,12 +32,14 @@ QIcon panelIcon(const StatusBarIcon& icon)
     return picture.isNull() ? QIcon() : PanelDrawing::mask(picture);
 }
 
-void postClick(const QString& itemId, const QString& identifier, const QString& pluginId)
+void postClick(
+    const QString& itemId, const QString& menu, const QString& identifier, const QString& pluginId)
 {
     DistributedNotificationCenter::shared().post(Notifications::statusBarItemClicked,
         Value::dictionary({
             { StatusBarItemClick::itemKey, itemId },
             { StatusBarItemClick::menuItemKey, identifier },
+            { StatusBarItemClick::menuKey, menu },
             { StatusBarItemClick::pluginIdKey, pluginId },
         }));
 }
@@ -113,13 +116,16 @@ void PanelItems::setIcon(const QString& itemId, const StatusBarIcon& icon)
     });
 }
 
-void PanelItems::setMenu(const QString& itemId, const Value::List& entries, const QString& pluginId)
+PanelItems::MenuNames PanelItems::setMenu(
+    const QString& itemId, const Value::List& entries, const QString& pluginId)
 {
     Log::debug("[MainAppService] setStatusBarMenu: ", itemId, ", items=", entries.size());
-    MainQueue::sync([&] {
+    return MainQueue::sync([&] {
         auto& item = find(itemId);
         item.menu = entries;
         item.menuPluginId = pluginId;
+        item.menus.current = uniqueId();
+        return item.menus;
     });
 }
 
@@ -129,9 +135,11 @@ void PanelItems::openMenu(const QString& itemId, const QPoint& point)
     if (item == m_items.end() || item->second->menu.isEmpty() || m_isMenuOpen)
         return;
     // The item may be gone, or have another menu, before this one closes.
+    const auto name = item->second->menus.current;
+    item->second->menus.openedLast = name;
     const auto menu = statusBarMenu(item->second->menu,
-        [itemId, pluginId = item->second->menuPluginId](
-            const QString& identifier) { postClick(itemId, identifier, pluginId); });
+        [itemId, name, pluginId = item->second->menuPluginId](
+            const QString& identifier) { postClick(itemId, name, identifier, pluginId); });
     m_isMenuOpen = true;
     const auto chosen = MenuView::shared().popUp(menu, point);
     m_isMenuOpen = false;

@@ -29,8 +29,15 @@ public:
     void setTooltip(const QString& itemId, const QString& tooltip);
     /// A symbol that doesn't exist changes nothing; neither picture nor symbol takes the icon away.
     void setIcon(const QString& itemId, const StatusBarIcon& icon);
+
+    /// An item's menus are told apart: an open one stays when the plugin sets another.
+    struct MenuNames {
+        QString current;
+        /// A choice from it may still come.
+        QString openedLast;
+    };
     /// A click then opens this menu. What is chosen there is posted as `statusBarItemClicked`.
-    void setMenu(const QString& itemId, const Value::List& entries, const QString& pluginId);
+    MenuNames setMenu(const QString& itemId, const Value::List& entries, const QString& pluginId);
 
 private:
     struct Item;

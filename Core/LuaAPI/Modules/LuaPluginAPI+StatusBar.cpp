@@ -15,15 +15,19 @@ namespace {
 
 const auto logTag = QStringLiteral("[LuaPluginAPI+StatusBar]");
 
-/// What a plugin gave with its menu; perhaps nothing.
-struct MenuCallback {
-    std::optional<LuaFunction> function = {};
+/// What a plugin gave with its menus; perhaps nothing.
+struct MenuCallbacks {
+    std::map<QString, std::optional<LuaFunction>> functions = {};
 
+    /// With the entry and the name of its menu.
     void call(const Value::List& arguments) const
     {
+        const auto function = functions.find(arguments[1].text().value_or(QString()));
+        if (function == functions.end())
+            return;
         // A copy: the function may replace itself.
-        if (const auto current = function)
-            current->call(arguments);
+        if (const auto current = function->second)
+            current->call({ arguments[0] });
     }
 };
 
@@ -46,7 +50,7 @@ struct StatusBarEntry {
     const QString id;
     std::optional<QString> title;
     std::optional<QString> tooltip;
-    MenuCallback callback;
+    MenuCallbacks callback;
     const DistributedNotificationObserver clicks;
 };
 
@@ -113,7 +117,8 @@ void clicked(const HandleAddress& address, const QString& pluginId,
         if (const auto api = plugin.lock())
             api->showFailure(error);
     };
-    api->postForUser([=] { statusBarEntries().call(address, { *menuItemId }, failed); });
+    const auto menu = click[StatusBarItemClick::menuKey];
+    api->postForUser([=] { statusBarEntries().call(address, { *menuItemId, menu }, failed); });
 }
 
 LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
@@ -213,8 +218,11 @@ LuaResult setMenu(LuaPluginAPI& api, const LuaArguments& arguments)
     if (!api.currentPlugin())
         return LuaResult::failure("No plugin context");
     const auto entry = entryOf(api, *id);
-    entry->callback = { arguments.function(2) };
-    PanelItems::shared().setMenu(*id, *entries, api.pluginId());
+    const auto menus = PanelItems::shared().setMenu(*id, *entries, api.pluginId());
+    auto& functions = entry->callback.functions;
+    std::erase_if(
+        functions, [&](const auto& function) { return function.first != menus.openedLast; });
+    functions[menus.current] = arguments.function(2);
     return true;
 }
 

@@ -78,17 +78,22 @@ private Q_SLOTS:
         QVERIFY(menu.entries.first().isChecked);
         QVERIFY(menu.entries[3].submenu->entries.first().image);
 
-        // While its menu is open, an item may get another one or go.
+        // While its menu is open, an item may get others or go. What the same entry means in these is
+        // not what was chosen.
         menus.choice = "Plain";
-        menus.whileOpen = [&] { m_sandbox->run("item:setMenu({ { title = 2030 } })"); };
+        menus.whileOpen = [&] {
+            for (int round = 0; round < 2; ++round)
+                m_sandbox->run("item:setMenu({ { title = 2030 } }, function() chosen = {} end)");
+        };
         m_desktop.clickStatusIcon(StatusIcon::Button::Right);
         QTRY_COMPARE(menus.shown.size(), 6);
+        QTRY_COMPARE(m_sandbox->result("return #chosen"), "4");
         menus.whileOpen = [&] { m_sandbox->run("item:delete()"); };
         m_desktop.clickStatusIcon(StatusIcon::Button::Right);
         QTRY_COMPARE(menus.shown.size(), 7);
         QCOMPARE(titles(menus.shown.last()), QStringList("2030"));
         QTRY_VERIFY(m_desktop.statusIcons.isEmpty());
-        QCOMPARE(m_sandbox->result("return #chosen"), "3");
+        QCOMPARE(m_sandbox->result("return #chosen"), "4");
     }
 
     void logoutsAskAboutWhatAnItemHasBegun()
