@@ -7,6 +7,7 @@
 #include "Tests/Helper/HelperFixture.h"
 #include "Tests/Support/Patience.h"
 #include "TevoltaHelper/Installer/HelperKeeper.h"
+#include "TevoltaHelper/Protocol/PermittedClients.h"
 
 #include <csignal>
 #include <fcntl.h>
@@ -245,9 +246,8 @@ private Q_SLOTS:
         HelperFixture machine;
         const auto pipe = machine.path("pipe").toUtf8();
         QCOMPARE(::mkfifo(pipe.constData(), 0600), 0);
-        const auto client = machine.start(user,
-            { call("readDataAtPath:reply:", { machine.path("pipe") }), "then",
-                existenceCall("/") });
+        const auto client = machine.start(
+            user, { shellCall("cat " + machine.path("pipe")), "then", existenceCall("/") });
         const int writing = openWhenRead(pipe, *client);
         QVERIFY2(writing >= 0, client->readAllStandardOutput().constData());
         ::kill(machine.helperProcesses().value(0), SIGKILL);
@@ -294,9 +294,8 @@ private Q_SLOTS:
         HelperFixture machine;
         const auto pipe = machine.path("pipe").toUtf8();
         QCOMPARE(::mkfifo(pipe.constData(), 0600), 0);
-        const auto client = machine.start(user,
-            { call("readDataAtPath:reply:", { machine.path("pipe") }), "then",
-                existenceCall("/") });
+        const auto client = machine.start(
+            user, { shellCall("cat " + machine.path("pipe")), "then", existenceCall("/") });
         const int writing = openWhenRead(pipe, *client);
         QVERIFY2(writing >= 0, client->readAllStandardOutput().constData());
         const auto program = machine.application();
@@ -328,6 +327,11 @@ private Q_SLOTS:
         QCOMPARE(isServed(user, machine.application()), "true");
         QCOMPARE(isServed(otherUser, machine.application()), "false");
         QCOMPARE(isServed(user, copy), "false");
+        // A deleted account had the same number.
+        auto clients = PermittedClients::stored().value();
+        clients.users[user] = "/home/earlier";
+        clients.store();
+        QCOMPARE(isServed(user, machine.application()), "false");
     }
 
     void installsNothingThatOrdinaryUsersCanChange()

@@ -106,7 +106,7 @@ void HelperInstallation::checkBundle() const
 bool HelperInstallation::servesOthers() const
 {
     const auto clients = PermittedClients::stored();
-    if (!clients || clients->application != m_application || clients->users.contains(callingUser()))
+    if (!clients || clients->application != m_application || clients->permits(callingUser()))
         return false;
     try {
         const MessageSocket answering = MessageSocket::connectTo(HelperService::socketPath());
@@ -128,8 +128,7 @@ void HelperInstallation::permitClient() const
 {
     auto clients = PermittedClients::stored().value_or(PermittedClients());
     clients.application = m_application;
-    if (!clients.users.contains(callingUser()))
-        clients.users.append(callingUser());
+    clients.permit(callingUser());
     clients.store();
 }
 

@@ -73,7 +73,7 @@ int refusal(const MessageSocket::Peer& client, const PeerProcess& process,
     if (process.executable() != FileIdentity::of(permitted.application)
         || !isRootOwned(permitted.application))
         return anotherExecutable;
-    if (!process.sharesOurProcessNumbers() || !permitted.users.contains(client.user))
+    if (!process.sharesOurProcessNumbers() || !permitted.permits(client.user))
         return anotherUser;
     return 0;
 }

@@ -108,7 +108,7 @@ QStringList RootHelper::homesOfClients()
 {
     QStringList homes;
     if (const auto clients = PermittedClients::stored()) {
-        for (const auto user : clients->users)
+        for (const auto user : clients->users.keys())
             homes.append(homeFolder(user));
     }
     return homes;
