@@ -206,9 +206,12 @@ void FormDialogController::setupLayout(QVBoxLayout* form, int width, double maxH
         first = first->nextInFocusChain();
     if (first == cancelButton)
         m_submitButton->setFocus();
-    // What is typed first takes the place of the default, as after Tab.
-    if (auto* text = qobject_cast<QLineEdit*>(first))
+    // What is typed first takes the place of the default, as after Tab, and of what the plugin fills
+    // in before the window has the keys.
+    if (auto* text = qobject_cast<QLineEdit*>(first)) {
+        text->setFocus();
         text->selectAll();
+    }
     updateSubmitButtonState();
     QObject::connect(m_submitButton, &QPushButton::clicked, m_panel, [this] {
         const auto wrong = std::ranges::find_if(m_controls, &FormField::isWrong);

@@ -667,6 +667,17 @@ private Q_SLOTS:
         QCOMPARE(form->collectValues(), onlyValue(R"("typed")"));
     }
 
+    void whatIsTypedReplacesWhatWasFilledIn()
+    {
+        const auto form = makeForm(
+            R"([{"type": "text", "id": "id", "label": "Field", "default": "proposed"}])");
+        form->showNonBlocking([](FormDialogController& shown) { shown.setFieldValue("id", "x"); });
+        QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
+        QTRY_COMPARE(form->collectValues(), onlyValue(R"("x")"));
+        QTest::keyClicks(form->panel().focusWidget(), "typed");
+        QCOMPARE(form->collectValues(), onlyValue(R"("typed")"));
+    }
+
     /// What is typed changes the choice of a list.
     void theFieldThatHasTheKeysIsMarked()
     {
