@@ -159,6 +159,16 @@ bool namesOtherHost(const HttpRequest& request)
     return request.headers.value("Host").value_or(own).compare(own, Qt::CaseInsensitive) != 0;
 }
 
+/// Many servers say of an archive that it is compressed for the transfer only.
+bool isCompressedFile(const HttpRequest& request)
+{
+    const auto isCompressed = [](const QString& path) {
+        const auto ending = path.section('.', -1).toLower();
+        return QStringList { "gz", "tgz", "svgz", "br", "zst", "z" }.contains(ending);
+    };
+    return isCompressed(*request.file) || isCompressed(QUrl(request.url).path());
+}
+
 long wholeSeconds(std::chrono::milliseconds time)
 {
     return std::max<long>(1, std::chrono::ceil<std::chrono::seconds>(time).count());
@@ -302,10 +312,12 @@ private:
 
     void prepareAnswer()
     {
-        // Whatever compression the library knows is undone, except in a file: many servers say of
-        // an archive that it is compressed for the transfer only.
+        // Whatever compression the library knows is undone.
         if (!m_request.file)
             set(CURLOPT_ACCEPT_ENCODING, "");
+        else if (!isCompressedFile(m_request))
+            // Some servers compress without being asked.
+            set(CURLOPT_ACCEPT_ENCODING, "identity");
         set(CURLOPT_HEADERDATA, this);
         set(CURLOPT_HEADERFUNCTION, &HttpTransfer::receiveHeader);
         set(CURLOPT_WRITEDATA, this);

@@ -69,8 +69,11 @@ class HttpClientTest : public QObject {
             return { .status = 404, .body = "error page" };
         if (request.path == "/broken")
             return { .body = "half", .missingBytes = 4 };
-        if (request.path == "/archive")
-            return { .body = "archive", .headers = "Content-Encoding: gzip\r\n" };
+        if (request.path == "/archive.tar.gz" || request.path == "/packed") {
+            const auto packed
+                = QByteArray::fromHex("1f8b08000000000002032b484cce4e4d010010b4f62106000000");
+            return { .body = packed, .headers = "Content-Encoding: gzip\r\n" };
+        }
         if (request.path == "/members") {
             if (request.headers.contains("\r\nAuthorization: Digest username=\"me\""))
                 return { .body = "in " + request.body };
@@ -280,8 +283,11 @@ private Q_SLOTS:
         QTest::addColumn<QByteArray>("file");
 
         QTest::newRow("complete") << "/page" << false << QByteArray("page");
+        QTest::newRow("compressed without being asked")
+            << "/packed" << false << QByteArray("packed");
         QTest::newRow("archive whose server calls it encoded")
-            << "/archive" << false << QByteArray("archive");
+            << "/archive.tar.gz" << false
+            << QByteArray::fromHex("1f8b08000000000002032b484cce4e4d010010b4f62106000000");
         QTest::newRow("error page") << "/missing" << false << QByteArray("old");
         QTest::newRow("error page wanted") << "/missing" << true << QByteArray("error page");
         QTest::newRow("nothing newer") << "/unchanged" << true << QByteArray("old");
