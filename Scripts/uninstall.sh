@@ -43,7 +43,8 @@ remove_for_everybody() {
     local installation=/opt/$name service=/etc/systemd/system/$name.Helper.service file
     local files=(/usr/lib/*/{thunarx-3,{nautilus,nemo,caja}/extensions-*}/tevolta-menu.so{,.*}
         {/var/log,/run}/"$name".Helper.*)
-    for file in "$installation" "$service" "/usr/local/share/applications/$name.desktop"; do
+    for file in "$installation" "$service" "/usr/local/share/applications/$name.desktop" \
+        "/usr/share/polkit-1/actions/$name.policy"; do
         [ ! -e "$file" ] || files+=("$file")
     done
     [ ${#files[@]} != 0 ] || return 0
