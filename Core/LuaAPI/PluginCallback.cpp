@@ -1,6 +1,9 @@
 #include "Core/LuaAPI/PluginCallback.h"
 
+#include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Platform/Base/Log.h"
+
+#include <QScopeGuard>
 
 namespace {
 
@@ -22,23 +25,39 @@ QString luaTypeName(const Value& value)
 
 }
 
-PluginCallback::PluginCallback(const LuaOptions& options, const QString& key, QString logTag)
+PluginCallback::PluginCallback(
+    const LuaOptions& options, const QString& key, QString logTag, LuaPluginAPI& api)
     : m_function(options.function(key))
     , m_typeName(m_function ? QStringLiteral("function") : luaTypeName(options.value(key)))
     , m_logTag(std::move(logTag))
+    , m_api(api.weak_from_this())
+    , m_selectedFiles(api.selectedFiles())
+    , m_currentDirectory(api.currentDirectory())
 {
 }
 
 void PluginCallback::post(
     const Value::List& arguments, const std::function<void(const LuaError&)>& failed) const
 {
-    if (m_function) {
-        m_function->post(arguments, [logTag = m_logTag, failed](const LuaError& error) {
-            Log::error(logTag, " Failed to call callback: ", error);
+    if (!m_function) {
+        if (isGiven())
+            Log::warning(m_logTag, " Invalid callback type: ", m_typeName);
+        return;
+    }
+    const auto api = m_api.lock();
+    if (!api)
+        return;
+    api->queue()->post([=, callback = *this] {
+        const auto files = api->selectedFiles();
+        const auto folder = api->currentDirectory();
+        api->setContext(callback.m_selectedFiles, callback.m_currentDirectory);
+        const auto end = qScopeGuard([&] { api->setContext(files, folder); });
+        try {
+            callback.m_function->call(arguments);
+        } catch (const LuaError& error) {
+            Log::error(callback.m_logTag, " Failed to call callback: ", error);
             if (failed)
                 failed(error);
-        });
-    } else if (isGiven()) {
-        Log::warning(m_logTag, " Invalid callback type: ", m_typeName);
-    }
+        }
+    });
 }

@@ -2,12 +2,16 @@
 
 #include "Core/Lua/LuaArguments.h"
 
+class LuaPluginAPI;
+
 /// What a plugin has given as a callback in a table of options. Anything but a function is never
-/// called; the log tells what it was.
+/// called; the log tells what it was. The callback works on what the plugin worked on when it gave
+/// it: people may choose entries for other files before they answer a form.
 class PluginCallback {
 public:
     /// `logTag` begins the module's log lines, such as "[LuaPluginAPI+Progress]".
-    PluginCallback(const LuaOptions& options, const QString& key, QString logTag);
+    PluginCallback(
+        const LuaOptions& options, const QString& key, QString logTag, LuaPluginAPI& api);
 
     /// Did the plugin give anything at all?
     bool isGiven() const { return !m_typeName.isEmpty(); }
@@ -21,4 +25,7 @@ private:
     /// As Lua names it; empty when nothing was given.
     QString m_typeName;
     QString m_logTag;
+    std::weak_ptr<LuaPluginAPI> m_api;
+    QStringList m_selectedFiles;
+    QString m_currentDirectory;
 };

@@ -187,8 +187,8 @@ LuaResult FormModule::form(LuaPluginAPI& api, const LuaArguments& arguments)
         return LuaResult::failure("Invalid form config: expected {title, fields}");
     }
 
-    const FormCallbacks callbacks { { config, "onLoad", logTag }, { config, "onSubmit", logTag },
-        { config, "onCancel", logTag } };
+    const FormCallbacks callbacks { { config, "onLoad", logTag, api },
+        { config, "onSubmit", logTag, api }, { config, "onCancel", logTag, api } };
     QString formId;
     // In one go, so that whatever is on the screen can be closed.
     const std::function<void()> show = [&] {

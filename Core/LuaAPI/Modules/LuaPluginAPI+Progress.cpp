@@ -82,7 +82,7 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
         config.boolean("cancellable").value_or(false));
     const auto end = [plugin = api.number(), id] { closeProgress(plugin, id); };
     const std::shared_ptr<ActiveProgress> progress(new ActiveProgress {
-        { config, "onCancel", logTag }, std::make_shared<PluginWork>(api.dialogs()) });
+        { config, "onCancel", logTag, api }, std::make_shared<PluginWork>(api.dialogs()) });
     api.addRunEnding(end, progress);
     // A task may fail after it has waited.
     if (const auto task = api.threadScheduler().runningTask()) {

@@ -37,10 +37,11 @@ HandleRegistry<PluginSocket>& sockets()
 
 /// What the socket tells goes onto the plugin's queue, so that all of it keeps its order, and is
 /// dropped there when the connection has gone.
-WebSocket::Events eventsFor(const HandleAddress& address, const LuaOptions& options)
+WebSocket::Events eventsFor(
+    const HandleAddress& address, const LuaOptions& options, LuaPluginAPI& api)
 {
-    const PluginCallback onMessage(options, "onMessage", logTag);
-    const PluginCallback onError(options, "onError", logTag);
+    const PluginCallback onMessage(options, "onMessage", logTag, api);
+    const PluginCallback onError(options, "onError", logTag, api);
     const auto backlog = std::make_shared<SocketBacklog>();
     const auto message = [=](const QString& payload, const QString& kind) {
         if (!backlog->add(payload.size())) {
@@ -85,10 +86,11 @@ LuaResult connect(LuaPluginAPI& api, const LuaArguments& arguments)
         headers.set(header.key(), header.value());
     const HandleAddress address { api.number(), uniqueId(), api.queue() };
     const auto socket = std::shared_ptr<PluginSocket>(
-        new PluginSocket { text, PluginCallback(options, "onClose", logTag) });
+        new PluginSocket { text, PluginCallback(options, "onClose", logTag, api) });
     auto handle = sockets().add(address, socket);
     try {
-        socket->socket = std::make_unique<WebSocket>(text, headers, eventsFor(address, options));
+        socket->socket
+            = std::make_unique<WebSocket>(text, headers, eventsFor(address, options, api));
     } catch (const HttpError&) {
         sockets().take(address.plugin, address.id);
         throw;

@@ -91,7 +91,7 @@ LuaResult open(LuaPluginAPI& api, const LuaArguments& arguments)
     const auto handle = openWebViews().add({ api.number(), id, api.queue() }, window);
     api.addRunEnding([id] { WebPages::shared().leaveToUser(id); }, window);
     letUserCloseAfterFailure(api, id);
-    followUntilClosed(api, id, PluginCallback(options, "onClose", logTag));
+    followUntilClosed(api, id, PluginCallback(options, "onClose", logTag, api));
     return handle;
 }
 

@@ -247,6 +247,23 @@ private Q_SLOTS:
         QVERIFY(!openDialog("Marks"));
     }
 
+    void aFormIsForTheFilesOfItsEntry()
+    {
+        PluginSandbox sandbox;
+        const auto choose = [&](const QString& file) {
+            sandbox.api().queue()->sync([&] { sandbox.api().setContext({ file }, "/"); });
+        };
+        choose("first");
+        sandbox.run(R"lua(
+            app.dialog.form { title = "Tag", fields = { { type = "text", id = "tag", label = "Tag" } },
+                onSubmit = function() tagged = app.context.selectedFiles() end }
+        )lua");
+        choose("second");
+        QVERIFY(press(*openDialog("Tag"), "确定"));
+        QTRY_COMPARE(sandbox.result("return tagged"), R"(["first"])");
+        QCOMPARE(sandbox.result("return app.context.selectedFiles()"), R"(["second"])");
+    }
+
     void formsEndAsTheirUserOrTheHostWants_data()
     {
         QTest::addColumn<std::function<void(PluginSandbox&, QDialog&)>>("act");
