@@ -627,6 +627,22 @@ private Q_SLOTS:
         QVERIFY(log.contains("Field not found: none"));
     }
 
+    void whatIsBeingChosenStaysInItsPlace()
+    {
+        const auto form = makeForm(
+            R"([{"type": "select", "id": "id", "label": "Field", "options": ["a", "b"]}])");
+        form->showNonBlocking();
+        QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
+        auto* list = control<QComboBox>(form);
+        list->showPopup();
+        form->setFieldOptions("id", { "b", "c" }, "c");
+        QTest::keyClick(list->view(), Qt::Key_Down);
+        QTest::keyClick(list->view(), Qt::Key_Return);
+        QCOMPARE(form->collectValues(), onlyValue(R"("b")"));
+        QTRY_COMPARE(list->itemText(0), "b");
+        QCOMPARE(form->collectValues(), onlyValue(R"("b")"));
+    }
+
     void theDefaultWaitsForTheOptions()
     {
         const auto form = makeForm(
