@@ -42,6 +42,10 @@ private:
     QDBusConnection m_bus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "portal");
 };
 
+/// The word "packed".
+static const auto gzipped
+    = QByteArray::fromHex("1f8b08000000000002032b484cce4e4d010010b4f62106000000");
+
 class HttpClientTest : public QObject {
     Q_OBJECT
 
@@ -69,11 +73,8 @@ class HttpClientTest : public QObject {
             return { .status = 404, .body = "error page" };
         if (request.path == "/broken")
             return { .body = "half", .missingBytes = 4 };
-        if (request.path == "/archive.tar.gz" || request.path == "/packed") {
-            const auto packed
-                = QByteArray::fromHex("1f8b08000000000002032b484cce4e4d010010b4f62106000000");
-            return { .body = packed, .headers = "Content-Encoding: gzip\r\n" };
-        }
+        if (request.path == "/archive.tar.gz" || request.path == "/packed")
+            return { .body = gzipped, .headers = "Content-Encoding: gzip\r\n" };
         if (request.path == "/members") {
             if (request.headers.contains("\r\nAuthorization: Digest username=\"me\""))
                 return { .body = "in " + request.body };
@@ -286,8 +287,7 @@ private Q_SLOTS:
         QTest::newRow("compressed without being asked")
             << "/packed" << false << QByteArray("packed");
         QTest::newRow("archive whose server calls it encoded")
-            << "/archive.tar.gz" << false
-            << QByteArray::fromHex("1f8b08000000000002032b484cce4e4d010010b4f62106000000");
+            << "/archive.tar.gz" << false << gzipped;
         QTest::newRow("error page") << "/missing" << false << QByteArray("old");
         QTest::newRow("error page wanted") << "/missing" << true << QByteArray("error page");
         QTest::newRow("nothing newer") << "/unchanged" << true << QByteArray("old");
