@@ -74,15 +74,18 @@ private:
     void show(QWidget* parent, OnLoad onLoad, OnSubmit onSubmit, OnCancel onCancel);
     void panelDidFinish(int result);
 
-    /// Runs at once on the main thread. From another it is posted, and dropped when the form has
-    /// gone by then.
-    void onMainThread(std::function<void(FormDialogController& form)> change);
+    using Change = std::function<void(FormDialogController& form)>;
+    /// Runs at once on the main thread, unless a list of the form is open. From another it is
+    /// posted, and dropped when the form has gone by then.
+    void onMainThread(Change change);
+    void applyChanges();
     bool isLoading() const;
     void updateSubmitButtonState();
 
     QPointer<QDialog> m_panel;
     QPushButton* m_submitButton = nullptr;
     bool m_keepsEntries = false;
+    QList<Change> m_changes;
     /// In the order of the form; the window owns them.
     QList<FormField*> m_controls;
     /// The last field with each id.
