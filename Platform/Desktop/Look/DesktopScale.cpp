@@ -35,15 +35,15 @@ bool isChosenForQt()
         [](const char* name) { return qEnvironmentVariableIsSet(name); });
 }
 
-/// How large Qt draws by itself: as the density of the fonts asks for.
-double ownScale(const XDisplay& display)
+/// That of the fonts. Xfce tells it in one place only once somebody has chosen none.
+double density(const XSettings& settings, const XDisplay& display)
 {
     for (const auto& line : display.bytes(display.root(), "RESOURCE_MANAGER").split('\n')) {
         if (line.startsWith("Xft.dpi:"))
-            return std::max(
-                1.0, line.mid(line.indexOf(':') + 1).trimmed().toDouble() / usualDensity);
+            return line.mid(line.indexOf(':') + 1).trimmed().toDouble();
     }
-    return 1;
+    constexpr double unit = 1024;
+    return settings.number("Xft/DPI").value_or(0) / unit;
 }
 
 /// Some screens ask for 4 % more, say. Nobody sees that, but everything would lie between the
@@ -60,7 +60,8 @@ double windowScale(const XSettings& settings, const XDisplay& display)
     // Under Wayland the compositor tells each window.
     if (!XDisplay::hasAllWindows())
         return 1;
-    const auto asked = ownScale(display);
+    // How large Qt draws by itself.
+    const auto asked = std::max(1.0, density(settings, display) / usualDensity);
     const auto own = wholeIfClose(asked);
     // Not by a factor below one: Qt cuts off all controls when it then finds a lower density than
     // this, as after a change in the desktop's settings.

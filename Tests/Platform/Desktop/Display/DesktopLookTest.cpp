@@ -454,6 +454,14 @@ private Q_SLOTS:
         qunsetenv("QT_SCALE_FACTOR");
     }
 
+    void readsTheDensityWhereItIsTold()
+    {
+        SettingsProgram settings;
+        settings.tell("Greyish", 1, "Sans 10", 100);
+        const DesktopScale forApplication;
+        QCOMPARE(qgetenv("QT_FONT_DPI"), "96");
+    }
+
     void followsTheDesktopAlsoWhenMateStartsIt()
     {
         SettingsProgram settings;
