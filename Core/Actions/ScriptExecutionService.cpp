@@ -106,7 +106,7 @@ QString whyNotStarted(const std::exception& error)
     // As with the names of 20,000 photos.
     if (systemError && systemError->code() == E2BIG)
         return localized("程序一次接收不了这么多内容。请减少文件的数量，分几次进行。");
-    return errorText(error);
+    return "Execution error: " + errorText(error);
 }
 
 /// Reply, broken link and missing proxy may all report; only the first counts.
@@ -167,7 +167,7 @@ std::shared_ptr<ScriptRun> DirectScriptExecutor::execute(const QString& launchPa
             });
         } catch (const std::exception& error) {
             Log::error("[DirectScriptExecutor] Execution error: ", error);
-            report(-1, "Execution error: " + whyNotStarted(error));
+            report(-1, whyNotStarted(error));
         }
     });
     return std::make_shared<OwnScript>(process);
