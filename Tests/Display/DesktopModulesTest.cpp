@@ -628,11 +628,17 @@ private Q_SLOTS:
         useLast("us,de,fr");
         QCOMPARE(m_sandbox.result("return app.keyboard.hotkey({ 'cmd' }, 'a')"), "true");
         QTRY_COMPARE(field.selectedText(), text);
-        m_sandbox.run("calls = 0"
-                      " app.hotkey.bind({ 'cmd', 'alt' }, 'a', function() calls = calls + 1 end)");
-        // The key beside Tab. The first press may come before anybody listens.
-        QTRY_VERIFY((pressKeys("ctrl+alt+24"), m_sandbox.run("return calls").integer() > 0));
+        m_sandbox.run("app.hotkey.bind({ 'cmd', 'alt' }, 'a',"
+                      " function() app.keyboard.type('la mer') end)");
+        // The key beside Tab. It is still down then, and no other keyboard can press it again. The
+        // first press may come before anybody listens.
+        run("xset", { "r", "off" });
+        QTRY_VERIFY(
+            (run("xdotool", { "keydown", "ctrl+alt+24", "sleep", "0.5", "keyup", "ctrl+alt+24" }),
+                field.text() != text));
+        QTRY_COMPARE(field.text(), "la mer");
         m_sandbox.run("app.hotkey.unbindAll()");
+        run("xset", { "r", "on" });
         run("setxkbmap", { "us" });
     }
 

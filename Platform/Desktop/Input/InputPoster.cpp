@@ -144,7 +144,11 @@ private:
     {
         const auto button = quint8(record.button);
         switch (record.kind) {
-        case Kind::KeyDown: fake(XCB_KEY_PRESS, code); break;
+        case Kind::KeyDown:
+            // As in a shortcut that was just used: another press of a key that is down is lost.
+            fake(XCB_KEY_RELEASE, code);
+            fake(XCB_KEY_PRESS, code);
+            break;
         case Kind::KeyUp: fake(XCB_KEY_RELEASE, code); break;
         case Kind::ButtonDown:
             moveTo(record.point);

@@ -169,6 +169,9 @@ private:
 
     void tap(xcb_keycode_t key) const
     {
+        // The key of the shortcut that was just used may still be down, and another press of it
+        // would be lost.
+        fake(XCB_KEY_RELEASE, key);
         fake(XCB_KEY_PRESS, key);
         fake(XCB_KEY_RELEASE, key);
     }
