@@ -363,9 +363,10 @@ void ItemTransfer::workAsRoot(const QStringList& paths, const std::function<void
     requireHelper();
     m_hasRights = true;
     // The questions about the rights may have been open for long.
-    waitForAnswer(m_item, [this] {
+    waitForAnswer(m_item, [this, paths] {
         requireDisk();
         m_knownFolder->requireSame();
+        m_held->refuseLinksOfOthers(paths + QStringList(m_folder + "/."), { getuid() });
     });
     const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
         ProgressPanel::Cancelling::Impossible);

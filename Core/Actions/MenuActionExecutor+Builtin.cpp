@@ -125,6 +125,7 @@ QString makeNewFolder(const MenuItem& item, const MenuContext& context)
             Files::makeSingleFolder(path);
         };
         performWithRights(item, { path }, make, [&](const QStringList&) {
+            held.refuseLinksOfOthers({ path }, { getuid() });
             held.go([&] {
                 askHelper<&RootHelperProtocol::createDirectoryAtPath>(
                     held.wayTo(path), true, getuid(), getgid());
@@ -187,6 +188,7 @@ void removeAsRoot(const MenuItem& item, const QStringList& paths, const HeldFold
     const ProgressPanel panel(
         displayTitle(item), localized("正在删除…"), 1s, {}, ProgressPanel::Cancelling::Impossible);
     const WorkElsewhere work(displayTitle(item));
+    held.refuseLinksOfOthers(paths, { getuid() });
     const KnownItems known(paths);
     forEachAsRoot(paths, [&](const QString& path) {
         // Those before it may have taken long.
@@ -263,6 +265,7 @@ QString toggleHidden(const MenuItem& item, const MenuContext& context)
                 std::rethrow_exception(failure);
         },
         [&](const QStringList& paths) {
+            held.refuseLinksOfOthers(paths, { getuid() });
             forEachAsRoot(paths, [&](const QString& path) { setHiddenAsRoot(path, held, hidden); });
         });
     return {};

@@ -158,6 +158,7 @@ void MenuActionExecutor::executeNewFileAction(
                     createFromTemplate(file.templatePath, path);
                 },
                 [&](const QStringList&) {
+                    held.refuseLinksOfOthers({ path }, { getuid() });
                     // A copied link would lead every change into the template.
                     held.go([&] {
                         askHelper<&RootHelperProtocol::copyItemAtPath>(

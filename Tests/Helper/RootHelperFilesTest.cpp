@@ -96,6 +96,29 @@ private Q_SLOTS:
         QCOMPARE(Files::list(path("target")), QStringList());
     }
 
+    void linksOfOthersLeadRootNowhere()
+    {
+        write("file", "text");
+        Files::makeLink(path("link"), path("target"));
+        const auto copy = [&] {
+            return replyOf<Outcome<void>>([&](auto reply) {
+                m_helper.copyItemsAtPaths({ path("file") }, path("link"), {}, {}, reply);
+            });
+        };
+        QVERIFY(copy());
+        changeOwner(path("link"), somebody, somebody);
+        QVERIFY(copy().errorText().contains("「link」是别人创建的链接"));
+        QCOMPARE(Files::list(path("target")), QStringList("file"));
+
+        // Nor when it has gone since the folder was opened.
+        const QStringList items { path("link/file") };
+        const HeldFolders held(items);
+        held.refuseLinksOfOthers(items, { somebody });
+        Files::remove(path("link"));
+        Files::makeFolder(path("link"));
+        QVERIFY(!Outcome<void>::of([&] { held.refuseLinksOfOthers(items, { somebody }); }));
+    }
+
     void batchKeepsWhatIsThere_data()
     {
         QTest::addColumn<QStringList>("present");

@@ -53,6 +53,14 @@ void moveOnce(const QString& source, const QString& destination)
     Files::move(source, destination);
 }
 
+QList<uint> clients()
+{
+    const auto permitted = PermittedClients::stored();
+    auto users = permitted ? permitted->users.keys() : QList<uint>();
+    users.removeIf([&](uint user) { return !permitted->permits(user); });
+    return users;
+}
+
 /// How the log speaks of a batch.
 struct BatchWords {
     const char* done;
@@ -74,6 +82,9 @@ void transferItems(Transfer transfer, const BatchWords& words, const QStringList
 
     // As above. Each call has another path to a folder that is held open.
     const HeldFolders held(QStringList { folder + "/." } + sources);
+    // The application checks this where its user may look, and sends a folder that it holds.
+    if (!folder.startsWith("/proc/"))
+        held.refuseLinksOfOthers({ folder + "/." }, clients());
     const auto place = behindLinks(folder);
     const TargetDisk disk(place);
     std::exception_ptr lastError;

@@ -61,6 +61,9 @@ QString whyNotWritten(int systemError, const QString& name)
             "「%@」在移动途中被更改，所以留在了原处。请先关闭正在使用它的程序，再试一次。", name);
     case ENOTRECOVERABLE:
         return localized("「%@」已经完整地放到新位置，但原位置的没有全部删除。", name);
+    case ENOLINK:
+        return localized(
+            "「%@」是别人创建的链接，不能以管理员身份经过它操作。请直接使用它指向的文件夹。", name);
     case EDEADLK: return localized("不能把「%@」放进它自己里面。", name);
     case EBUSY:
         return localized(

@@ -3,8 +3,12 @@
 #include "Platform/Base/Files/PathBytes.h"
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
+#include <climits>
 #include <fcntl.h>
+#include <QSet>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace {
@@ -21,6 +25,47 @@ qsizetype nameStart(const QString& item)
     while (end > 0 && item[end] == '/')
         --end;
     return item.lastIndexOf('/', end) + 1;
+}
+
+/// Opens a folder step by step. Throws at a link of anybody else than root and these users. Answers
+/// nothing when the folder can't be opened.
+FileDescriptor openWithoutLinksOfOthers(const QString& path, const QList<uint>& users)
+{
+    constexpr int mostLinks = 40;
+    int links = 0;
+    FileDescriptor folder(open("/", folderFlags));
+    auto names = pathBytes(path).split('/');
+    while (folder && !names.isEmpty()) {
+        const auto name = names.takeFirst();
+        if (name.isEmpty())
+            continue;
+        FileDescriptor next(openat(folder.number(), name.constData(), folderFlags | O_NOFOLLOW));
+        if (next) {
+            folder = std::move(next);
+            continue;
+        }
+        const FileDescriptor link(
+            openat(folder.number(), name.constData(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+        struct stat info;
+        std::array<char, PATH_MAX> target;
+        const auto size = readlinkat(link.number(), "", target.data(), target.size());
+        if (size < 0 || fstat(link.number(), &info) != 0 || ++links > mostLinks)
+            return {};
+        if (info.st_uid != 0 && !users.contains(info.st_uid))
+            throw FileError::fromSystem(FileError::Access::Writing, ENOLINK, pathText(name));
+        const QByteArray destination(target.data(), size);
+        if (destination.startsWith('/'))
+            folder = FileDescriptor(open("/", folderFlags));
+        names = destination.split('/') + names;
+    }
+    return folder;
+}
+
+bool isSame(const FileDescriptor& first, const FileDescriptor& second)
+{
+    struct stat one, other;
+    return fstat(first.number(), &one) == 0 && fstat(second.number(), &other) == 0
+        && one.st_dev == other.st_dev && one.st_ino == other.st_ino;
 }
 
 /// With the number of this process, so that others can go it. The dot makes it the folder itself
@@ -63,6 +108,20 @@ HeldFolders HeldFolders::inner(const QStringList& items) const
         inner.m_folders.emplace(path, std::move(folder));
     }
     return inner;
+}
+
+void HeldFolders::refuseLinksOfOthers(const QStringList& items, const QList<uint>& users) const
+{
+    QSet<QString> paths;
+    for (const auto& item : items)
+        paths.insert(item.left(nameStart(item)));
+    for (const auto& path : std::as_const(paths)) {
+        const auto folder = openWithoutLinksOfOthers(path, users);
+        const auto held = m_folders.find(path);
+        // Somebody has just taken the link away that led there.
+        if (folder && held != m_folders.end() && held->second && !isSame(folder, held->second))
+            throw FileError::fromSystem(FileError::Access::Writing, ESTALE, path.chopped(1));
+    }
 }
 
 QString HeldFolders::wayTo(const QString& item) const

@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/Files.h"
 
 #include <map>
+#include <QList>
 #include <QStringList>
 
 /// The folders around some items, which stay open. The ways through them are paths that lead
@@ -15,6 +16,10 @@ public:
     /// The same for items deeper in these folders, to which no link has led. Throws when one does
     /// by now.
     HeldFolders inner(const QStringList& items) const;
+
+    /// For root, whom others could lead anywhere. Throws when one of these items is reached only by
+    /// a link that belongs neither to root nor to one of these users.
+    void refuseLinksOfOthers(const QStringList& items, const QList<uint>& users) const;
 
     /// To an item in one of the folders. Its path where the folder can't be opened.
     QString wayTo(const QString& item) const;
