@@ -2,7 +2,6 @@
 
 #include "Core/UI/AccessibleSlider.h"
 #include "Platform/Base/Files/FileAddress.h"
-#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/Digits.h"
 #include "Platform/Desktop/Dialogs/ColorPanel.h"
 #include "Platform/Desktop/Look/AccessibleControls.h"
@@ -325,31 +324,7 @@ void ChoiceBox::showPopup()
         for (int index = 0; index < count(); ++index)
             setItemData(index, PlainText::toolTip(itemText(index)), Qt::ToolTipRole);
     }
-    m_isInUse = true;
-    view()->installEventFilter(this);
     QComboBox::showPopup();
-}
-
-void ChoiceBox::changeWhenClosed(std::function<void()> change)
-{
-    if (m_isInUse)
-        m_waitingChanges.append(std::move(change));
-    else
-        change();
-}
-
-bool ChoiceBox::eventFilter(QObject* view, QEvent* event)
-{
-    // What was clicked is chosen after that.
-    if (event->type() == QEvent::Hide)
-        MainQueue::post(this, [this] {
-            m_isInUse = this->view()->isVisible();
-            if (m_isInUse)
-                return;
-            for (const auto& change : std::exchange(m_waitingChanges, {}))
-                change();
-        });
-    return QComboBox::eventFilter(view, event);
 }
 
 void ChoiceBox::sayChoice(int index)

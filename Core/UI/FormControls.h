@@ -114,21 +114,14 @@ public:
     ChoiceBox();
 
     void showPopup() override;
-    /// Changes the choices now, or when the open list has closed: they would move away from under
-    /// the pointer.
-    void changeWhenClosed(std::function<void()> change);
 
 protected:
-    bool eventFilter(QObject* view, QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
     void wheelEvent(QWheelEvent* event) override;
 
 private:
     /// A screen reader hears nothing of a choice that is changed while the list is closed.
     void sayChoice(int index);
-
-    bool m_isInUse = false;
-    QList<std::function<void()>> m_waitingChanges;
 };
 
 /// Shows a colour, and lets the user pick another.

@@ -285,8 +285,11 @@ void FormDialogController::panelDidFinish(int result)
 {
     // A callback may let go of the form.
     const auto self = weak_from_this().lock();
-    if (result == QDialog::Accepted)
+    if (result == QDialog::Accepted) {
         m_result = collectValues();
+        // The plugin knows what was entered, and may correct it.
+        m_keepsEntries = false;
+    }
     const auto onSubmit = std::exchange(m_onSubmitCallback, {});
     const auto onCancel = std::exchange(m_onCancelCallback, {});
     if (m_result && onSubmit)

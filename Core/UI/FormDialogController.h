@@ -84,7 +84,8 @@ private:
 
     QPointer<QDialog> m_panel;
     QPushButton* m_submitButton = nullptr;
-    bool m_keepsEntries = false;
+    /// Does what was entered hold over what the plugin fills in later?
+    bool m_keepsEntries = true;
     QList<Change> m_changes;
     /// In the order of the form; the window owns them.
     QList<FormField*> m_controls;

@@ -348,22 +348,17 @@ public:
     }
 
     std::optional<Value> value() const override { return m_choices->currentText(); }
-    void setValue(const Value& value) override
-    {
-        change([=, this, choices = m_userChoices] {
-            // What was chosen since is newer.
-            if (choices == m_userChoices)
-                select(writtenText(value));
-        });
-    }
+    void setValue(const Value& value) override { select(writtenText(value)); }
     void setOptions(const QStringList& options) override
     {
-        change([=, this] {
-            const auto selected = m_choices->count() > 0 ? m_choices->currentText() : m_awaited;
-            m_choices->clear();
-            m_choices->addItems(options);
-            select(selected);
-        });
+        const bool isChosen = isFilledIn();
+        const auto selected = m_choices->count() > 0 ? m_choices->currentText() : m_awaited;
+        m_choices->clear();
+        m_choices->addItems(options);
+        select(selected);
+        // What the user has chosen may have gone.
+        if (!isChosen || m_choices->currentText() != selected)
+            noteGivenValue();
     }
 
 private:
@@ -374,17 +369,6 @@ private:
         const auto options = description.shownTexts("options").value_or(QStringList());
         setOptions(options);
         select(description.choice("default", options));
-        connect(choices, &QComboBox::activated, this, [this] { ++m_userChoices; });
-    }
-
-    void change(const std::function<void()>& change)
-    {
-        m_choices->changeWhenClosed([=, this] {
-            const bool isChosen = isFilledIn();
-            change();
-            if (!isChosen)
-                noteGivenValue();
-        });
     }
 
     void select(const std::optional<QString>& title)
@@ -400,7 +384,6 @@ private:
     ChoiceBox* m_choices;
     /// To be chosen as soon as there are options.
     QString m_awaited;
-    int m_userChoices = 0;
 };
 
 /// The title stands beside the box, since a check box of its own can't wrap it.

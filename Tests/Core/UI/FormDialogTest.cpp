@@ -698,6 +698,12 @@ private Q_SLOTS:
         QTRY_COMPARE(form->collectValues(), onlyValue(R"("x")"));
         QTest::keyClicks(form->panel().focusWidget(), "typed");
         QCOMPARE(form->collectValues(), onlyValue(R"("typed")"));
+        // Too late, until the plugin has heard what was entered.
+        form->setFieldValue("id", "y");
+        QCOMPARE(form->collectValues(), onlyValue(R"("typed")"));
+        QTest::keyClick(form->panel().focusWidget(), Qt::Key_Return);
+        form->setFieldValue("id", "corrected");
+        QCOMPARE(form->collectValues(), onlyValue(R"("corrected")"));
     }
 
     /// What is typed changes the choice of a list.
