@@ -125,6 +125,13 @@ private Q_SLOTS:
             QSKIP("It isn't installed.");
         openThunar();
         QVERIFY(!FileManagerProgram::real().isAtWork());
+        Files::createFile(m_files + "/old name", "");
+        run("thunar", { "--bulk-rename", m_files + "/old name" });
+        QVERIFY(activateWindow("Rename Multiple Files"));
+        QVERIFY(FileManagerProgram::real().isAtWork());
+        DesktopUser::xdotool({ "key", "Escape" });
+        QVERIFY(activateWindow("files - Thunar"));
+        QTRY_VERIFY(!FileManagerProgram::real().isAtWork());
         DesktopUser::xdotool({ "key", "ctrl+shift+n" });
         QVERIFY(activateWindow("New Folder"));
         QVERIFY(FileManagerProgram::real().isAtWork());

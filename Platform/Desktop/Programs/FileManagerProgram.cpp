@@ -172,7 +172,8 @@ public:
         for (const auto& window : DesktopWindows::shared().allWindows()) {
             if (!owns(window))
                 continue;
-            if (window.isModal)
+            // What is entered there would be lost.
+            if (window.isModal || window.isDialog)
                 return true;
             processes.insert(window.process);
         }

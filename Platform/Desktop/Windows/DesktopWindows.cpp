@@ -96,6 +96,7 @@ public:
                 .process = process.value_or(statedProcess.value(0)),
                 .isMinimized = state.contains(m_display.atom("_NET_WM_STATE_HIDDEN")),
                 .isModal = state.contains(m_display.atom("_NET_WM_STATE_MODAL")),
+                .isDialog = types.contains(m_display.atom("_NET_WM_WINDOW_TYPE_DIALOG")),
             },
             .names = names,
             // GNOME and Cinnamon go on drawing what is minimised or on another workspace.

@@ -33,6 +33,8 @@ public:
         bool isMinimized = false;
         /// Its program waits for an answer.
         bool isModal = false;
+        /// Such as the one in which a file manager renames many files.
+        bool isDialog = false;
     };
 
     /// What can be seen, from front to back. Nothing when the window manager keeps no list.
