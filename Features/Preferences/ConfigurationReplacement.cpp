@@ -41,15 +41,22 @@ QStringList foldersIn(const QString& folder)
     return names;
 }
 
-/// Whether plugins that nobody has signed may run is for this computer's user to say, not for
-/// whoever can write in the cloud folder.
-void keepAnswer(SQLite::Database& database, const std::optional<QString>& allowsUnsignedPlugins)
+QMap<QString, std::optional<QString>> settingsOfThisComputer()
 {
-    const auto& key = Preferences::allowUnsignedPlugins.key;
-    Sql::execute(database, "DELETE FROM preferences WHERE key = ?", key);
-    if (allowsUnsignedPlugins)
-        Sql::execute(database, "INSERT INTO preferences (key, value) VALUES (?, ?)", key,
-            *allowsUnsignedPlugins);
+    QMap<QString, std::optional<QString>> settings;
+    for (const auto& key : Preferences::keysOfThisComputer)
+        settings[key] = PreferencesManager::shared().getString(key);
+    return settings;
+}
+
+void keep(const QMap<QString, std::optional<QString>>& settings, SQLite::Database& database)
+{
+    for (auto setting = settings.begin(); setting != settings.end(); ++setting) {
+        Sql::execute(database, "DELETE FROM preferences WHERE key = ?", setting.key());
+        if (*setting)
+            Sql::execute(database, "INSERT INTO preferences (key, value) VALUES (?, ?)",
+                setting.key(), **setting);
+    }
 }
 
 /// The rows tell where the plugins lay on the other computer, and folders are deleted by them.
@@ -326,11 +333,10 @@ void ConfigurationReplacement::prepare(const LastBackup& last, const OtherComput
         if (name != "Plugins")
             removeLocksOfDocuments(incomingFolder() + '/' + name);
     }
-    const auto answer
-        = PreferencesManager::shared().getString(Preferences::allowUnsignedPlugins.key);
+    const auto settings = settingsOfThisComputer();
     auto connection = openCopy(database);
     SQLite::Transaction transaction(connection);
-    keepAnswer(connection, answer);
+    keep(settings, connection);
     last.storeIn(connection);
     moveHere(connection);
     leadHere(connection, there);

@@ -641,8 +641,11 @@ return Tool
         consents.setConsent(pluginId, "shell", false);
         // Whoever can write in the cloud folder has changed the plugin and allows it to run.
         Preferences::allowUnsignedPlugins.setValue(true);
+        // The other computer starts the program by hand.
+        Preferences::launchAtLogin.setValue(false);
         QCOMPARE(backup(), "");
         Preferences::allowUnsignedPlugins.setValue(false);
+        Preferences::launchAtLogin.setValue(true);
         PluginFolder::discard(separate());
         makeEarlier(documents());
         consents.setConsent(pluginId, "shell", true);
@@ -652,6 +655,7 @@ return Tool
         script.close();
 
         QCOMPARE(restore(), "");
+        QVERIFY(Preferences::launchAtLogin.value());
         QCOMPARE(consents.consent(pluginId, "shell"), std::optional(false));
         inBackground([] { LuaPluginManager::shared().reloadAllPlugins(); });
         QVERIFY(!LuaPluginManager::shared().hasEnvironment(pluginId));
