@@ -36,7 +36,7 @@ QHash<QString, QString> placesOfItems(SQLite::Database& database)
 /// Each backup changes the one, and no restore the other.
 bool staysOnComputer(const QString& key)
 {
-    return key == BackupNote::key || Preferences::keysOfThisComputer.contains(key);
+    return key == BackupNote::key || preferencesOfThisComputer.contains(key);
 }
 
 void writeRows(QDataStream& stream, SQLite::Database& database, const QString& table)

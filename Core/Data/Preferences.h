@@ -68,9 +68,9 @@ inline const Preference<SystemMenuPosition> systemMenuPosition {
 inline const Preference<QString> shellEnvironment { "shell.environment", {} };
 inline const Preference<bool> allowUnsignedPlugins { "allow_unsigned_plugins", false,
     Tells::EveryProcess };
+}
 
 /// Those that no backup brings to another computer: whoever can write in the cloud folder has no
 /// say in unsigned plugins, and another desktop may show no icons or need no start at login.
-inline const QStringList keysOfThisComputer { allowUnsignedPlugins.key, showStatusBarIcon.key,
-    launchAtLogin.key };
-}
+inline const QStringList preferencesOfThisComputer { Preferences::allowUnsignedPlugins.key,
+    Preferences::showStatusBarIcon.key, Preferences::launchAtLogin.key };

@@ -44,7 +44,7 @@ QStringList foldersIn(const QString& folder)
 QMap<QString, std::optional<QString>> settingsOfThisComputer()
 {
     QMap<QString, std::optional<QString>> settings;
-    for (const auto& key : Preferences::keysOfThisComputer)
+    for (const auto& key : preferencesOfThisComputer)
         settings[key] = PreferencesManager::shared().getString(key);
     return settings;
 }
