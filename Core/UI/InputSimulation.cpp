@@ -100,6 +100,7 @@ void InputSimulation::pressKey(const QString& key, const QStringList& modifiers)
     // French keyboards, for one, write digits only with Shift.
     if (held == 0 && key.size() == 1)
         return type(key.toLower(), [] { return true; });
+    InputPoster::waitForShortcut();
     waitForWindowInUse();
     const KeptRequest request;
     const bool isPosted = InputPoster::shared().post({
@@ -116,6 +117,7 @@ void InputSimulation::click(const QPointF& point, const Click& click, const Goes
     const auto pixel = pixelAt(point);
     const auto button = buttonNamed(click.button);
     const auto held = KeyNames::modifiers(click.modifiers) & KeyCodes::allModifiers;
+    InputPoster::waitForShortcut();
     const KeptRequest request;
     for (qint64 number = 0; number < click.count && goesOn(); ++number) {
         if (number > 0)

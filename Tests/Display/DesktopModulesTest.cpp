@@ -634,7 +634,7 @@ private Q_SLOTS:
         // first press may come before anybody listens.
         run("xset", { "r", "off" });
         QTRY_VERIFY(
-            (run("xdotool", { "keydown", "ctrl+alt+24", "sleep", "0.5", "keyup", "ctrl+alt+24" }),
+            (run("xdotool", { "keydown", "ctrl+alt+24", "sleep", "2", "keyup", "ctrl+alt+24" }),
                 field.text() != text));
         QTRY_COMPARE(field.text(), "la mer");
         m_sandbox.run("app.hotkey.unbindAll()");

@@ -192,6 +192,12 @@ private:
 
 }
 
+void InputPoster::waitForShortcut()
+{
+    if (const auto display = XDisplay::open())
+        XKeyboard(*display).modifiersAfterShortcut();
+}
+
 InputPoster& InputPoster::real()
 {
     static auto* poster = new X11InputPoster;

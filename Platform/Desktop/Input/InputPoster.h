@@ -36,6 +36,9 @@ public:
     virtual bool post(const QList<Record>& records) = 0;
     /// The user still holds this button; another press of it would be lost.
     virtual bool isHeld(int button) = 0;
+    /// For a while, until the user has let go of the shortcut that has led here. Never on the main
+    /// thread.
+    static void waitForShortcut();
 
     static InputPoster& real();
 };

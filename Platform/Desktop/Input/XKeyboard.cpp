@@ -1,5 +1,7 @@
 #include "Platform/Desktop/Input/XKeyboard.h"
 
+#include "Platform/Base/Queues/WaitUntil.h"
+
 #include <memory>
 #include <X11/XKBlib.h>
 
@@ -123,6 +125,14 @@ QList<xcb_keycode_t> XKeyboard::heldModifiers() const
                 held.append(code);
         }
     }
+    return held;
+}
+
+QList<xcb_keycode_t> XKeyboard::modifiersAfterShortcut() const
+{
+    constexpr auto longestShortcut = std::chrono::seconds(1);
+    QList<xcb_keycode_t> held;
+    waitUntil(longestShortcut, [&] { return (held = heldModifiers()).isEmpty(); });
     return held;
 }
 

@@ -28,6 +28,10 @@ public:
     QList<xcb_keycode_t> freeKeys() const;
     /// The keys of Shift, Ctrl, Alt and Super that are down.
     QList<xcb_keycode_t> heldModifiers() const;
+    /// Waits until the user has let go of them, as soon after a shortcut, and answers those that
+    /// are held for longer. What is let go just while a program releases and presses it for a
+    /// moment would stay down for all others.
+    QList<xcb_keycode_t> modifiersAfterShortcut() const;
 
 private:
     xcb_keysym_t symbol(int code, int column) const;
