@@ -8,9 +8,13 @@
 #include "Core/Plugins/PluginPermissionRegistry.h"
 #include "Core/UI/RemoteForms.h"
 #include "Core/UI/WebPages.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
+#include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
+#include <QFileInfo>
 #include <QScopeGuard>
 
 bool LuaPluginManager::bringQuestionToFront(const QString& pluginId) const
@@ -33,17 +37,20 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
     const std::optional<QString>& targetedURL, const QStringList& selectedURLs,
     const QString& privilege)
 {
+    refuseWhileAskingAboutOthers(pluginId, selectedURLs);
     const bool isWaiting = bringQuestionToFront(pluginId);
-    const std::pair click(pluginId, menuId);
-    {
+    const auto click = [&] {
         std::scoped_lock lock(m_stateLock);
-        if (isWaiting && m_clicks.contains(click))
+        const auto isSame = [&](const Click& other) {
+            return other.pluginId == pluginId && other.menuId == menuId;
+        };
+        if (isWaiting && std::ranges::any_of(m_clicks, isSame))
             throw PluginActionDropped(pluginId);
-        m_clicks.insert(click);
-    }
+        return m_clicks.insert(m_clicks.end(), { pluginId, menuId, selectedURLs });
+    }();
     const auto end = qScopeGuard([&] {
         std::scoped_lock lock(m_stateLock);
-        m_clicks.erase(m_clicks.find(click));
+        m_clicks.erase(click);
     });
 
     const auto loadedEnvironment = [&] {
@@ -89,7 +96,33 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
 qsizetype LuaPluginManager::clickCount(const QString& pluginId) const
 {
     std::scoped_lock lock(m_stateLock);
-    return std::ranges::count(m_clicks, pluginId, &std::pair<QString, QString>::first);
+    return std::ranges::count(m_clicks, pluginId, &Click::pluginId);
+}
+
+void LuaPluginManager::refuseWhileAskingAboutOthers(
+    const QString& pluginId, const QStringList& files) const
+{
+    const auto loaded = environment(pluginId);
+    if (!loaded || !loaded->api().dialogs()->areOpen())
+        return;
+    QStringList asked;
+    {
+        std::scoped_lock lock(m_stateLock);
+        const auto first = std::ranges::find(m_clicks, pluginId, &Click::pluginId);
+        if (first != m_clicks.end())
+            asked = first->files;
+    }
+    if (asked.isEmpty() || asked == files)
+        return;
+    const auto others = asked.size() > 1 ? localized("等 %d 项", asked.size()) : QString();
+    const Alert message {
+        .message = localized("「%@」还在等待您的回答", loaded->plugin().localizedName()),
+        .detail = localized("它问的是之前选中的「%@」。请先回答，然后再选一次。",
+            PlainText::name(QFileInfo(asked.first()).fileName()) + others),
+    };
+    message.ask();
+    bringQuestionToFront(pluginId);
+    throw PluginActionDropped(pluginId);
 }
 
 bool LuaPluginManager::isInUse(const PluginEnvironment& environment, qsizetype ownClicks) const

@@ -8,6 +8,7 @@
 #include "Platform/Base/Queues/Disposable.h"
 #include "Platform/Base/Values/Value.h"
 
+#include <list>
 #include <map>
 #include <QSet>
 #include <set>
@@ -145,6 +146,9 @@ private:
     /// The permissions refused just now. Throws when the plugin has gone meanwhile.
     QSet<QString> preflightConsent(const PluginEnvironment& environment) const;
     qsizetype clickCount(const QString& pluginId) const;
+    /// An open question looks as if it were about the files that have just been chosen. Tells when
+    /// it is about others, and throws.
+    void refuseWhileAskingAboutOthers(const QString& pluginId, const QStringList& files) const;
     /// Would something end with the environment that people have asked for? A task with a progress
     /// panel would stop halfway, a page would close in which somebody writes, and a reminder would
     /// never come, nor one that is about to be set in a form.
@@ -172,8 +176,13 @@ private:
     std::set<QString> m_toldFailures;
     QList<PendingLifecycleEvent> m_pendingLifecycleEvents;
     bool m_hasLoadedAll = false;
-    /// The plugin and entry of each click that hasn't ended.
-    std::multiset<std::pair<QString, QString>> m_clicks;
+    struct Click {
+        QString pluginId;
+        QString menuId;
+        QStringList files;
+    };
+    /// Those that haven't ended, the oldest first.
+    std::list<Click> m_clicks;
 
     PluginChangeOrder m_changes;
     DisposeBag m_disposeBag;

@@ -53,12 +53,13 @@ class PluginHostTest : public QObject {
 
     /// Runs the entry in the background, as a click does. Answers its failure once it has ended.
     static Answer<QString> choose(
-        LuaPluginManager& host, const QString& id, const QString& entry = "go")
+        LuaPluginManager& host, const QString& id, const QString& entry = "go",
+        const QStringList& files = {})
     {
         const Answer<QString> end;
-        GlobalQueue::post([&host, id, entry, end] {
+        GlobalQueue::post([&host, id, entry, files, end] {
             end.give(Outcome<Value>::of([&] {
-                return host.executePlugin(id, entry, {}, {}, "user");
+                return host.executePlugin(id, entry, {}, files, "user");
             }).errorText());
         });
         return end;
@@ -504,6 +505,26 @@ private Q_SLOTS:
         QVERIFY(inBackground([&] { return third.wait(); }).contains("Dropped"));
         QTRY_COMPARE(questions(), 0);
         QCOMPARE(PluginConsentManager::shared().consent("test.question", "shell"), std::nullopt);
+    }
+
+    void aQuestionIsForTheFilesOfItsClick()
+    {
+        InstalledPlugin plugin("test.name", R"(
+            self:registerHandler("go", function(_, context)
+                app.dialog.form { title = "New Name", fields = { { type = "label", text = "?" } } }
+                note(context.selectedFiles[1])
+            end))");
+        const Substitute<AlertPresenter> windows(AlertPresenter::real());
+        LuaPluginManager host;
+        const auto first = choose(host, "test.name", "go", { "/a" });
+        QTRY_VERIFY(UserActs::openDialog("New Name"));
+        const auto second = choose(host, "test.name", "go", { "/b" });
+        QTRY_VERIFY(UserActs::openAlert("「Test」还在等待您的回答"));
+        UserActs::press(*UserActs::openAlert("「Test」还在等待您的回答"), "好");
+        QVERIFY(inBackground([&] { return second.wait(); }).contains("Dropped"));
+        UserActs::press(*UserActs::openDialog("New Name"), "确定");
+        QCOMPARE(inBackground([&] { return first.wait(); }), "");
+        QCOMPARE(plugin.notes().join(' '), "run load /a");
     }
 
     void disablingDuringAQuestionIsNoFailure()
