@@ -1,8 +1,25 @@
 #include "Features/MenuEditor/ViewModels/InspectorViewModel.h"
 
 #include "Core/Plugins/PluginAvailabilityChecker.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
+
+namespace {
+
+/// What an item is called as long as nobody has named it.
+QString ownTitle(const QString& actionType, const std::optional<QString>& folder)
+{
+    const auto name = folder.value_or(QString()).section('/', -1, -1, QString::SectionSkipEmpty);
+    const bool isNew = name.isEmpty();
+    if (actionType == ActionType::copyTo)
+        return isNew ? localized("复制到...") : localized("复制到%@", name);
+    if (actionType == ActionType::moveTo)
+        return isNew ? localized("移动到...") : localized("移动到%@", name);
+    return isNew ? localized("打开文件夹") : name;
+}
+
+}
 
 InspectorViewModel::InspectorViewModel(
     const MenuItem& item, std::weak_ptr<MenuDataSource> dataSource)
@@ -48,6 +65,16 @@ std::optional<MenuItem> InspectorViewModel::currentMenuItem() const
     if (item)
         item->applyChanges(m_lastSavedItem, form);
     return item;
+}
+
+void InspectorViewModel::chooseTargetFolder(const QString& folder)
+{
+    const auto item = formData.value();
+    if (item.title == ownTitle(item.actionType, item.targetPath)
+        || item.title == ownTitle(item.actionType, std::nullopt))
+        update(&MenuItem::title, ownTitle(item.actionType, folder));
+    // A backup may be restored by somebody whose home has another name.
+    updateAndSave(&MenuItem::targetPath, abbreviatingWithTilde(folder));
 }
 
 void InspectorViewModel::saveTyping()

@@ -54,6 +54,8 @@ public:
         update(field, value);
         saveFormData();
     }
+    /// Stores it. An item that nobody has given a name is called after its folder.
+    void chooseTargetFolder(const QString& folder);
     /// Stores what has been changed since the last time. A failed change is tried again next time.
     void saveFormData();
     /// Stores a text in the middle of typing. After a failure that waits for `saveFormData()`.

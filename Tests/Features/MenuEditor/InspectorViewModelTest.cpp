@@ -101,6 +101,22 @@ private Q_SLOTS:
         QCOMPARE(announced.size(), 1);
     }
 
+    void itemsWithoutANameAreCalledAfterTheirFolder()
+    {
+        Editor editor;
+        const auto form = editor.open(editor.item);
+        const auto title = [&](const QString& folder) {
+            form->chooseTargetFolder(folder);
+            return editor.stored().title;
+        };
+        form->update(&MenuItem::actionType, ActionType::copyTo);
+        form->updateAndSave(&MenuItem::title, "复制到...");
+        QCOMPARE(title("/srv/Class 7"), "复制到Class 7");
+        QCOMPARE(title("/srv/Class 9/"), "复制到Class 9");
+        form->updateAndSave(&MenuItem::title, "Hand out");
+        QCOMPARE(title("/srv/Class 7"), "Hand out");
+    }
+
     void aDeletedItemStaysDeleted()
     {
         Editor editor;

@@ -285,10 +285,8 @@ void BaseInspectorView::chooseTargetFolder()
         .directory = present,
     }
         .choose(this, [this](const QStringList& paths) {
-            if (paths.isEmpty())
-                return;
-            // A backup may be restored by somebody whose home has another name.
-            m_viewModel->updateAndSave(&MenuItem::targetPath, abbreviatingWithTilde(paths.first()));
+            if (!paths.isEmpty())
+                m_viewModel->chooseTargetFolder(paths.first());
         });
 }
 
