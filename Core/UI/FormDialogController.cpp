@@ -206,8 +206,8 @@ void FormDialogController::setupLayout(QVBoxLayout* form, int width, double maxH
         first = first->nextInFocusChain();
     if (first == cancelButton)
         m_submitButton->setFocus();
-    // What is typed first takes the place of the default, as after Tab, and of what the plugin fills
-    // in before the window has the keys.
+    // What is typed first takes the place of the default, as after Tab, and of what the plugin
+    // fills in before the window has the keys.
     if (auto* text = qobject_cast<QLineEdit*>(first)) {
         text->setFocus();
         text->selectAll();
@@ -298,13 +298,32 @@ void FormDialogController::panelDidFinish(int result)
         onCancel();
 }
 
-void FormDialogController::onMainThread(std::function<void(FormDialogController& form)> change)
+void FormDialogController::onMainThread(Change change)
 {
-    if (MainQueue::isCurrent())
-        return change(*this);
+    if (MainQueue::isCurrent()) {
+        m_changes.append(std::move(change));
+        return applyChanges();
+    }
     MainQueue::post([weak = weak_from_this(), change = std::move(change)] {
         if (const auto form = weak.lock())
-            change(*form);
+            form->onMainThread(change);
+    });
+}
+
+void FormDialogController::applyChanges()
+{
+    const QWidget* openList = QApplication::activePopupWidget();
+    while (openList && openList != m_panel)
+        openList = openList->parentWidget();
+    if (!openList) {
+        for (const auto& change : std::exchange(m_changes, {}))
+            change(*this);
+        return;
+    }
+    // Its rows would become others under the pointer.
+    MainQueue::postAfter(m_panel.data(), std::chrono::milliseconds(50), [weak = weak_from_this()] {
+        if (const auto form = weak.lock())
+            form->applyChanges();
     });
 }
 

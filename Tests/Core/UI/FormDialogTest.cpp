@@ -607,6 +607,12 @@ private Q_SLOTS:
         QCOMPARE(form->collectValues().value("list"), Value("b"));
         form->setFieldOptions("list", { "d", "e" }, "e");
         QCOMPARE(form->collectValues().value("list"), Value("e"));
+        auto* list = control<QComboBox>(form, "Field");
+        list->showPopup();
+        form->setFieldOptions("list", { "f", "e" });
+        QCOMPARE(list->itemText(0), "d");
+        list->hidePopup();
+        QTRY_COMPARE(list->itemText(0), "f");
         form->updateField(
             "list", Value::dictionary({ { "options", "no list" }, { "value", "unknown" } }));
         QCOMPARE(form->collectValues().value("list"), Value("e"));
