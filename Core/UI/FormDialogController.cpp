@@ -285,11 +285,8 @@ void FormDialogController::panelDidFinish(int result)
 {
     // A callback may let go of the form.
     const auto self = weak_from_this().lock();
-    if (result == QDialog::Accepted) {
-        m_result = collectValues();
-        // The plugin knows what was entered, and may correct it.
-        m_keepsEntries = false;
-    }
+    if (result == QDialog::Accepted)
+        m_answered = m_result = collectValues();
     const auto onSubmit = std::exchange(m_onSubmitCallback, {});
     const auto onCancel = std::exchange(m_onCancelCallback, {});
     if (m_result && onSubmit)
@@ -327,6 +324,12 @@ void FormDialogController::applyChanges()
     });
 }
 
+bool FormDialogController::holdsEntry(const FormField& field) const
+{
+    const auto value = field.value().value_or(Value());
+    return field.isFilledIn() && !(m_answered && value == m_answered->value(*field.id));
+}
+
 void FormDialogController::updateField(const QString& fieldId, const Value& properties)
 {
     onMainThread([fieldId, properties](FormDialogController& form) {
@@ -337,7 +340,7 @@ void FormDialogController::updateField(const QString& fieldId, const Value& prop
             field->setLoading(*isLoading);
         if (const auto options = properties["options"].textList())
             field->setOptions(*options);
-        const bool isKept = form.m_keepsEntries && field->isFilledIn();
+        const bool isKept = form.holdsEntry(*field);
         if (const auto* value = properties.find("value"); value && !isKept)
             field->setValue(*value);
         if ((properties.find("options") || properties.find("value")) && !isKept)
@@ -367,7 +370,7 @@ void FormDialogController::setFieldValue(const QString& fieldId, const Value& va
 {
     onMainThread([fieldId, value](FormDialogController& form) {
         auto* field = form.m_controlMap.value(fieldId);
-        if (field && !(form.m_keepsEntries && field->isFilledIn())) {
+        if (field && !form.holdsEntry(*field)) {
             field->setValue(value);
             field->noteGivenValue();
         }
@@ -403,7 +406,9 @@ bool FormDialogController::endLoading()
     for (auto* field : std::as_const(m_controlMap))
         field->setLoading(false);
     updateSubmitButtonState();
-    m_keepsEntries = m_keepsEntries || wasLoading;
+    // The plugin has been replaced, and fills in what it filled in at first.
+    if (wasLoading)
+        m_answered.reset();
     return wasLoading;
 }
 

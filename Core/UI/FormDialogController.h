@@ -79,13 +79,15 @@ private:
     /// posted, and dropped when the form has gone by then.
     void onMainThread(Change change);
     void applyChanges();
+    /// Has the user entered what the plugin doesn't know yet?
+    bool holdsEntry(const FormField& field) const;
     bool isLoading() const;
     void updateSubmitButtonState();
 
     QPointer<QDialog> m_panel;
     QPushButton* m_submitButton = nullptr;
-    /// Does what was entered hold over what the plugin fills in later?
-    bool m_keepsEntries = true;
+    /// What the plugin has got from an earlier OK. Only that may it correct.
+    std::optional<Value::Dictionary> m_answered;
     QList<Change> m_changes;
     /// In the order of the form; the window owns them.
     QList<FormField*> m_controls;

@@ -369,6 +369,7 @@ private:
         const auto options = description.shownTexts("options").value_or(QStringList());
         setOptions(options);
         select(description.choice("default", options));
+        connect(choices, &QComboBox::activated, this, [this] { noteChoice(); });
     }
 
     void select(const std::optional<QString>& title)

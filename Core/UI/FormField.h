@@ -95,6 +95,8 @@ public:
 
 protected:
     explicit FormField(const FormFieldDescription& description);
+    /// The value is the user's now, even when it is the same as before.
+    void noteChoice() { m_givenValue.reset(); }
 
     /// What the field needs in place of something wrong, and how that is written.
     struct Request {

@@ -640,6 +640,12 @@ private Q_SLOTS:
         form->showNonBlocking();
         QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
         auto* list = control<QComboBox>(form);
+        // Also what was chosen before.
+        list->showPopup();
+        form->setFieldOptions("id", { "a", "b", "c" }, "c");
+        QTest::keyClick(list->view(), Qt::Key_Return);
+        QTRY_COMPARE(list->count(), 3);
+        QCOMPARE(form->collectValues(), onlyValue(R"("a")"));
         list->showPopup();
         form->setFieldOptions("id", { "b", "c" }, "c");
         QTest::keyClick(list->view(), Qt::Key_Down);
@@ -704,6 +710,13 @@ private Q_SLOTS:
         QTest::keyClick(form->panel().focusWidget(), Qt::Key_Return);
         form->setFieldValue("id", "corrected");
         QCOMPARE(form->collectValues(), onlyValue(R"("corrected")"));
+        // What comes after that stays again.
+        form->showNonBlocking();
+        QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
+        control<QLineEdit>(form)->clear();
+        QTest::keyClicks(control<QLineEdit>(form), "again");
+        form->setFieldValue("id", "z");
+        QCOMPARE(form->collectValues(), onlyValue(R"("again")"));
     }
 
     /// What is typed changes the choice of a list.
