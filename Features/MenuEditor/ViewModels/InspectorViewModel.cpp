@@ -10,7 +10,8 @@ namespace {
 /// What an item is called as long as nobody has named it.
 QString ownTitle(const QString& actionType, const std::optional<QString>& folder)
 {
-    const auto name = folder.value_or(QString()).section('/', -1, -1, QString::SectionSkipEmpty);
+    const auto path = expandingTilde(folder.value_or(QString()));
+    const auto name = path.section('/', -1, -1, QString::SectionSkipEmpty);
     const bool isNew = name.isEmpty();
     if (actionType == ActionType::copyTo)
         return isNew ? localized("复制到...") : localized("复制到%@", name);

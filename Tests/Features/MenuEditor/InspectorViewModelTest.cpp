@@ -10,6 +10,7 @@
 #include "Tests/Support/ScriptedPanels.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <QDir>
 #include <QTest>
 #include <SQLiteCpp/SQLiteCpp.h>
 
@@ -113,6 +114,8 @@ private Q_SLOTS:
         form->updateAndSave(&MenuItem::title, "复制到...");
         QCOMPARE(title("/srv/Class 7"), "复制到Class 7");
         QCOMPARE(title("/srv/Class 9/"), "复制到Class 9");
+        QCOMPARE(title(QDir::homePath()), "复制到" + QDir::home().dirName());
+        QCOMPARE(title("/srv/Class 9"), "复制到Class 9");
         form->updateAndSave(&MenuItem::title, "Hand out");
         QCOMPARE(title("/srv/Class 7"), "Hand out");
     }
