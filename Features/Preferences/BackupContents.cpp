@@ -22,6 +22,7 @@
 #include <ranges>
 #include <sqlite3.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 namespace {
 
@@ -283,6 +284,15 @@ BackupMaker BackupContents::maker() const
         return {};
     const auto home = m_record->places.isEmpty() ? QString() : m_record->places.last();
     return { m_record->computer, home.section('/', -1), m_record->origin };
+}
+
+QString BackupContents::otherUser() const
+{
+    const QFileInfo database(m_folder + '/' + databaseName());
+    const auto owner = database.owner();
+    // Disks that tell no users apart name root, "nobody" or a mere number, which gives no name.
+    static const QStringList nobody { "root", "nobody" };
+    return database.ownerId() == geteuid() || nobody.contains(owner) ? QString() : owner;
 }
 
 QDateTime BackupContents::date() const

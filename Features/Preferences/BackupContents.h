@@ -51,6 +51,8 @@ public:
     static bool isConflictingDatabase(const QString& file);
     /// Empty when the backup doesn't tell.
     BackupMaker maker() const;
+    /// The login name of the one who has put it there, if that is somebody else on this computer.
+    QString otherUser() const;
     /// `placesOfUser()` there, if it tells.
     QStringList places() const { return m_record ? m_record->places : QStringList(); }
     QDateTime date() const;

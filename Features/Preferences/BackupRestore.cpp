@@ -196,8 +196,8 @@ void collectBackup(const QString& folder, const CloudTransfer& transfer, const Q
         Log::info("[CloudStorage] Not present in iCloud, skipped: ", absent);
 }
 
-CloudStorage::Restored restoreBackup(
-    const QString& collected, const QString& identity, CloudStorage::Missing missing)
+CloudStorage::Restored restoreBackup(const QString& collected, const QString& identity,
+    CloudStorage::Missing missing, const QString& otherUser)
 {
     ConfigurationReplacement replacement;
     for (const auto& name : Files::list(collected))
@@ -218,6 +218,8 @@ CloudStorage::Restored restoreBackup(
     leftOutLinks += backup.removeLinksToOutside();
     const OtherComputer there(backup.places(), backup.maker().isSameAs(BackupMaker::own()));
     replacement.prepare(lastBackupAfter(backup, isWhole), there);
+    if (!otherUser.isEmpty())
+        replacement.askBeforeWorkAsRoot();
     if (!isWhole || !leftOutLinks.isEmpty())
         replacement.makePlacesForPlugins();
     putInPlace(replacement, there);

@@ -7,9 +7,10 @@ void collectBackup(
     const QString& folder, const CloudTransfer& transfer, const QString& destination);
 
 /// Puts it in the place of the present configuration, unless a sync program has brought one of
-/// another identity meanwhile. Without an identity, any will do.
-CloudStorage::Restored restoreBackup(
-    const QString& collected, const QString& identity, CloudStorage::Missing missing);
+/// another identity meanwhile. Without an identity, any will do. Items that come from another user
+/// ask before they run as root.
+CloudStorage::Restored restoreBackup(const QString& collected, const QString& identity,
+    CloudStorage::Missing missing, const QString& otherUser);
 
 /// Puts what a restore has replaced in the place of the present configuration. Its own memory of
 /// the backups comes back with it.

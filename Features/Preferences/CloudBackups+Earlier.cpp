@@ -74,7 +74,8 @@ QList<CloudBackups::Backup> CloudBackups::earlier() const
         const auto folder = earlierFolders() + '/' + name;
         const BackupContents contents(folder);
         if (isUsable(contents, name) && !present.contains(name))
-            backups.append({ name, folder, contents.maker(), contents.date(), true });
+            backups.append({ name, folder, contents.maker(), contents.date(), true, {}, {},
+                contents.otherUser() });
     }
     std::ranges::stable_sort(backups, std::greater(), &Backup::date);
     return backups;

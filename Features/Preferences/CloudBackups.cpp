@@ -142,8 +142,9 @@ QList<CloudBackups::Backup> CloudBackups::all() const
         // Users and sync programs also rename folders, and keep copies under other names.
         const auto identity = contents.hasMenus() ? contents.identity() : name;
         if (std::ranges::find(backups, identity, &Backup::identity) == backups.end())
-            backups.append({ identity, folder, contents.maker(), contents.date(),
-                contents.hasMenus(), contents.order(), contents.diskFailure() });
+            backups.append(
+                { identity, folder, contents.maker(), contents.date(), contents.hasMenus(),
+                    contents.order(), contents.diskFailure(), contents.otherUser() });
     };
     const auto last = BackupContents(documents()).identity();
     add(last, documents());
@@ -198,7 +199,9 @@ QString CloudBackups::fullestFolder(const Backup& backup) const
     for (const auto& folder : folders + QStringList { backup.folder }) {
         const BackupContents contents(folder);
         const auto missing = contents.missing().size();
-        if (contents.identity() == backup.identity && missing < fewestMissing) {
+        // Others could give theirs the same identity.
+        if (contents.identity() == backup.identity && contents.otherUser() == backup.otherUser
+            && missing < fewestMissing) {
             fullest = folder;
             fewestMissing = missing;
         }

@@ -29,6 +29,8 @@ public:
         /// See BackupRecord.
         QDateTime order {};
         std::exception_ptr diskFailure {};
+        /// See BackupContents.
+        QString otherUser {};
     };
 
     explicit CloudBackups(QString folder);

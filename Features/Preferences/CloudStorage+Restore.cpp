@@ -108,12 +108,14 @@ CloudStorage::Restored CloudStorage::restoreFromCloud(
     const TemporaryItem collected(AppPaths::tmpDirectory() + '/' + uniqueId());
     collected.make(Files::makeSingleFolder);
     const auto place = placeOf(identity);
-    ReplacedConfigurations::makeRoom(BackupContents(place).size());
+    const BackupContents backup(place);
+    const auto otherUser = backup.otherUser();
+    ReplacedConfigurations::makeRoom(backup.size());
     collectBackup(place, transfer, collected.path);
     const auto present = backupsInCloud().identities();
     transfer.leaveCloud();
     const bool wasRestored = isLastBackupRestored();
-    const auto restored = restoreBackup(collected.path, identity, missing);
+    const auto restored = restoreBackup(collected.path, identity, missing, otherUser);
     note([&](LastBackup& last, const QString& digest) {
         // Whoever has only a part wants the rest.
         if (restored.isPart) {

@@ -8,6 +8,7 @@
 #include "Core/Data/MenuItem.h"
 #include "Core/Data/Preferences.h"
 #include "Core/Data/Sql.h"
+#include "Core/Data/StoredTexts.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/TemporaryItem.h"
@@ -343,6 +344,17 @@ void ConfigurationReplacement::prepare(const LastBackup& last, const OtherComput
     FactoryMenus::updateStandardFolders(connection);
     numberItemsAnew(connection);
     transaction.commit();
+}
+
+void ConfigurationReplacement::askBeforeWorkAsRoot() const
+{
+    auto database = openCopy(incomingFolder() + '/' + BackupContents::databaseName());
+    // Items are also made of templates.
+    for (const auto* table : { "menu_items", "menu_templates" })
+        Sql::execute(database,
+            qUtf8Printable(
+                QString("UPDATE %1 SET exec_privilege = ? WHERE exec_privilege = ?").arg(table)),
+            ExecPrivilege::ask, ExecPrivilege::root);
 }
 
 void ConfigurationReplacement::makePlacesForPlugins() const

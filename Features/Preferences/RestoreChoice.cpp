@@ -4,12 +4,16 @@
 #include "Features/Preferences/LastBackup.h"
 #include "Platform/Base/DateText.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Desktop/Look/PlainText.h"
 
 namespace {
 
 RestoreChoice::Item itemOf(const CloudBackups::Backup& backup, const QString& text)
 {
-    return { backup.identity, text, backup.date };
+    const auto& other = backup.otherUser;
+    return { backup.identity,
+        other.isEmpty() ? text : localized("%@，来自用户「%@」", text, PlainText::isolated(other)),
+        backup.date, !other.isEmpty() };
 }
 
 QList<RestoreChoice::Item> itemsOf(const QList<CloudBackups::Backup>& replacedConfigurations)
@@ -94,5 +98,6 @@ RestoreChoice RestoreChoice::withCloud()
         const auto regretted = std::ranges::find(items, replaced.first().identity, &Item::identity);
         items.move(regretted - items.begin(), 0);
     }
+    std::ranges::stable_partition(items, [](const Item& item) { return !item.isOfOther; });
     return { items, !backups.isEmpty() || !earlier.isEmpty() };
 }

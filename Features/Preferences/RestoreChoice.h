@@ -13,9 +13,11 @@ struct RestoreChoice {
         /// Tells it from the others.
         QString text;
         QDateTime date;
+        /// Has somebody else put it into the cloud folder? Then only the user may choose it.
+        bool isOfOther = false;
     };
 
-    /// The likely one first.
+    /// The likely one first, those of others last.
     QList<Item> items;
     /// False when all of them lie on this computer.
     bool hasBackup = false;

@@ -94,16 +94,17 @@ void resumeAutoBackup()
             [&storage] { storage.autoBackupIfNeeded(CloudStorage::AutoBackup::WhenDue); });
 }
 
-/// Keeps the identity of the chosen one.
+/// Keeps the identity of the chosen one. Empty, none is chosen yet.
 QComboBox* makeList(
     const QList<RestoreChoice::Item>& items, const std::shared_ptr<QString>& identity)
 {
     auto* list = new QComboBox;
     for (const auto& item : items)
         list->addItem(item.text);
-    const auto choose = [=](int index) { *identity = items.at(index).identity; };
-    QObject::connect(list, &QComboBox::currentIndexChanged, list, choose);
-    choose(0);
+    list->setPlaceholderText(localized("请选择"));
+    list->setCurrentIndex(identity->isEmpty() ? -1 : 0);
+    QObject::connect(list, &QComboBox::currentIndexChanged, list,
+        [=](int index) { *identity = items.at(index).identity; });
     return list;
 }
 
@@ -352,17 +353,21 @@ void PreferencesDataViewController::askBeforeRestoring(const RestoreChoice& choi
             += "\n\n" + (choice.failure.isEmpty() ? missingFolderText() : choice.failure);
     else if (!choice.hasBackup)
         question.detail += "\n\n" + noBackupText();
-    const auto identity = std::make_shared<QString>();
-    if (items.size() == 1) {
-        *identity = items.first().identity;
-        question.detail += "\n\n" + localized("要恢复的是：%@。", items.first().text);
+    const auto& proposed = items.first();
+    const auto identity
+        = std::make_shared<QString>(proposed.isOfOther ? QString() : proposed.identity);
+    if (items.size() == 1 && !proposed.isOfOther) {
+        question.detail += "\n\n" + localized("要恢复的是：%@。", proposed.text);
     } else {
         question.detail += "\n\n" + localized("请选择要恢复的一份：");
         question.accessory = [=] { return makeList(items, identity); };
     }
-    question.ask(view(), [this, identity](int button) {
-        if (button == 0 && !m_isTransferring)
-            restore(*identity, CloudStorage::Missing::Refused);
+    question.ask(view(), [this, identity, choice](int button) {
+        if (button != 0 || m_isTransferring)
+            return;
+        if (identity->isEmpty())
+            return askBeforeRestoring(choice);
+        restore(*identity, CloudStorage::Missing::Refused);
     });
 }
 

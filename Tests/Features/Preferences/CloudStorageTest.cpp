@@ -1274,6 +1274,44 @@ return Tool
         QCOMPARE(proposed(), theirs);
     }
 
+    void proposesNothingThatOthersHavePutThere()
+    {
+        if (geteuid() != 0)
+            QSKIP("Only root can give files to others");
+        startAnew();
+        m_memories.clear();
+        PluginFolder::discard(m_container.path("Replaced"));
+        const auto itemsFor = [](const QString& privilege) {
+            return inBackground([&] {
+                return AppDatabase::shared().read([&](SQLite::Database& database) {
+                    return Sql::firstValue<int>(Sql::statement(database,
+                        "SELECT count(*) FROM menu_items WHERE exec_privilege = ?", privilege));
+                });
+            });
+        };
+        mark("mine");
+        QCOMPARE(backup(), "");
+        const auto mine = present().first();
+        switchTo("B");
+        AppDatabase::shared().write([](SQLite::Database& database) {
+            database.exec("UPDATE menu_items SET exec_privilege = 'root'");
+        });
+        QCOMPARE(backup(), "");
+        const auto theirs = present().first();
+        QVERIFY(theirs != mine);
+        for (const auto& folder : { documents(), separate() + '/' + theirs })
+            QCOMPARE(chown(qUtf8Printable(folder + "/Tevolta.db"), 1, 1), 0);
+        switchTo("A");
+        const auto choice = inBackground(RestoreChoice::present);
+        QCOMPARE(choice.items.first().identity, mine);
+        QCOMPARE(choice.items.last().identity, theirs);
+        QVERIFY(choice.items.last().text.contains("来自用户「"));
+        QCOMPARE(restore(Missing::Refused, theirs), "");
+        QCOMPARE(itemsFor("root"), 0);
+        QVERIFY(itemsFor("ask") > 0);
+        QCOMPARE(restore(Missing::Refused, mine), "");
+    }
+
     void knowsTheNewestWhenTheClockWasSetBack()
     {
         startAnew();

@@ -575,7 +575,9 @@ private Q_SLOTS:
         QTRY_COMPARE(m_alerts.lastMessage(), "备份成功");
         Files::remove(link);
         const PluginWork work(std::make_shared<AwaitedDialogs>());
-        m_alerts.answerNext("恢复");
+        // The other computer's is proposed.
+        m_alerts.answerNext(
+            "恢复", [](QWidget& choice) { static_cast<QComboBox&>(choice).setCurrentIndex(1); });
         m_alerts.answerNext("确定");
         QVERIFY(press(*pane.view(), "从云端恢复"));
         QTRY_COMPARE(m_alerts.lastMessage(), "恢复成功");
