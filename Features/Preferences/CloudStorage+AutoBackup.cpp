@@ -10,6 +10,8 @@
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr qint64 secondsBetweenAutoBackups = 86400;
@@ -123,7 +125,26 @@ void CloudStorage::autoBackupIfNeeded(AutoBackup when)
                 noteCheck();
             else
                 makeBackup(folder, Upload::LeftToItself, progress, transfer);
-        });
+        },
+        [this] { requireSameDisk(); });
+}
+
+void CloudStorage::requireSameDisk() const
+{
+    // Without one the user has just chosen the folder.
+    if (!lastBackupAt())
+        return;
+    const auto last = LastBackup::stored();
+    const auto isKnown = [&](const CloudBackups::Backup& backup) {
+        // Who has only restored so far may find that others have replaced that.
+        return !backup.maker.isForeign() || last.seen.contains(backup.identity)
+            || last.own.isEmpty();
+    };
+    if (std::ranges::none_of(look(&CloudBackups::all), isKnown))
+        throw CloudStorageError(CloudStorageError::BackupFailed,
+            localized("「%@」里没有这台电脑的备份，那里可能连接了另一个磁盘。要备份到那里，请点"
+                      "「备份到云端」。",
+                CloudFolder::shared().path()));
 }
 
 bool CloudStorage::isBackedUp(const QString& folder) const

@@ -401,13 +401,15 @@ void CloudStorage::backup(Upload upload, const Progress& progress, const Complet
 
 void CloudStorage::run(CloudStorageError::Reason failure, const Progress& progress,
     const Completion& completion,
-    const std::function<void(const QString&, const CloudTransfer&)>& work)
+    const std::function<void(const QString&, const CloudTransfer&)>& work,
+    const std::function<void()>& checkFirst)
 {
     if (!isAvailable())
         return completion(
             Outcome<void>::failure(CloudStorageError(CloudStorageError::Unavailable)));
     m_queue.post([=, this] {
         const auto outcome = outcomeOf([=, this](LeavableWork& leavable) {
+            attempt(failure, checkFirst);
             const auto folder = containerFolderInCloud(failure);
             attempt(failure, [&] {
                 work(folder,

@@ -105,9 +105,10 @@ private:
     static inline const QString toldKey = QStringLiteral("TVLCloudAutoBackupToldAt");
     static inline const QString lateFailureKey = QStringLiteral("TVLCloudAutoBackupLateFailure");
 
-    void run(CloudStorageError::Reason failure, const Progress& progress,
-        const Completion& completion,
-        const std::function<void(const QString& folder, const CloudTransfer& transfer)>& work);
+    void run(
+        CloudStorageError::Reason failure, const Progress& progress, const Completion& completion,
+        const std::function<void(const QString& folder, const CloudTransfer& transfer)>& work,
+        const std::function<void()>& checkFirst = [] {});
     /// Tells of what fails in the log, and as a CloudStorageError.
     static void attempt(CloudStorageError::Reason failure, const std::function<void()>& work);
     /// A failure, too, when the cloud folder has stopped answering.
@@ -121,6 +122,9 @@ private:
 
     // The automatic backup: CloudStorage+AutoBackup.cpp
     bool isAutoBackupDue() const;
+    /// Sticks of one name are connected at the same place, and another one may be somebody else's:
+    /// menus and passwords go there only when the user says so.
+    void requireSameDisk() const;
     /// Does the folder hold just what this computer has?
     bool isBackedUp(const QString& folder) const;
     void noteCheck();

@@ -1818,27 +1818,35 @@ return Tool
         QTest::addColumn<bool>("isOn");
         QTest::addColumn<int>("secondsAgo");
         QTest::addColumn<bool>("isForced");
+        QTest::addColumn<bool>("isSameDisk");
         QTest::addColumn<bool>("isMade");
-        QTest::newRow("off") << false << 90000 << true << false;
-        QTest::newRow("due") << true << 86400 << false << true;
-        QTest::newRow("not yet") << true << 86390 << false << false;
-        QTest::newRow("before the clock was set back") << true << -90000 << false << true;
-        QTest::newRow("at once") << true << 10 << true << true;
+        QTest::newRow("off") << false << 90000 << true << true << false;
+        QTest::newRow("due") << true << 86400 << false << true << true;
+        QTest::newRow("not yet") << true << 86390 << false << true << false;
+        QTest::newRow("before the clock was set back") << true << -90000 << false << true << true;
+        QTest::newRow("at once") << true << 10 << true << true << true;
+        QTest::newRow("another stick in its place") << true << 86400 << false << false << false;
     }
     void autoBackup()
     {
         QFETCH(bool, isOn);
         QFETCH(int, secondsAgo);
         QFETCH(bool, isForced);
+        QFETCH(bool, isSameDisk);
         QFETCH(bool, isMade);
-        PluginFolder::discard(container());
+        startAnew();
+        m_storage.setAutoBackupEnabled(false);
+        QCOMPARE(backup(), "");
+        if (!isSameDisk)
+            PluginFolder::discard(container());
+        mark(QTest::currentDataTag());
         m_storage.setAutoBackupEnabled(isOn);
         m_storage.setLastBackupAt(QDateTime::currentDateTime().addSecs(-secondsAgo));
         m_storage.autoBackupIfNeeded(isForced ? AutoBackup::Now : AutoBackup::WhenDue);
-        // Or the restore would be followed by one.
         m_storage.setAutoBackupEnabled(false);
-        // It waits for the backup, and finds none otherwise.
-        QCOMPARE(restore().isEmpty(), isMade);
+        finishWork();
+        QCOMPARE(m_storage.hasChanges(), !isMade);
+        QCOMPARE(present().size(), isSameDisk ? 1 : 0);
     }
 
     void lastingFailuresAreToldEachWeek_data()
