@@ -359,13 +359,20 @@ private:
         const bool isMove = m_owner == TreeCopy::Owner::Kept;
         // Before the attributes: a program loses its capabilities with its owner.
         const bool hasOwner = isMove && setOwner(to, info.st_uid, info.st_gid);
-        copyExtendedAttributes(from, to);
+        // Whoever had the original keeps no way into what belongs to somebody else now. Like any new
+        // item it has only the rights that its folder or the user's mask allow.
+        const bool isTakenOver = !hasOwner && info.st_uid != geteuid();
+        struct stat made;
+        check(destination, fstat(to, &made));
+        const mode_t allowed = isTakenOver ? made.st_mode | ~0777U : ~0U;
+        copyExtendedAttributes(
+            from, to, isTakenOver ? SystemAttributes::LeftOut : SystemAttributes::Copied);
         const std::array times { info.st_atim, info.st_mtim };
         futimens(to, times.data());
         const bool keepsRights = !losesRights(from, info, to) && hasOwner;
         const mode_t mode = isMove ? info.st_mode & (keepsRights ? 07777 : 01777)
                                    : forWorkingOn(from, modeForCaller);
-        if (!setMode(to, int(mode)))
+        if (!setMode(to, int(mode & allowed)))
             destination.fail(Access::Writing);
     }
 

@@ -6,6 +6,7 @@
 #include "Platform/Base/Files/DiskWait.h"
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/FileDescriptor.h"
+#include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/FileWatcher.h"
 #include "Platform/Base/Files/FreeName.h"
@@ -390,6 +391,54 @@ private Q_SLOTS:
         struct stat copy;
         QCOMPARE(stat(QFile::encodeName(shared + "/copy/inner").constData(), &copy), 0);
         QTEST(int(copy.st_mode & 07777), "copy");
+    }
+
+    void copiesFromOthersAreClosedToThem_data()
+    {
+        QTest::addColumn<uint>("owner");
+        QTest::addColumn<bool>("hasRules");
+        QTest::addColumn<int>("folder");
+        QTest::addColumn<int>("file");
+        QTest::newRow("own") << 0U << false << 0777 << 0666;
+        QTest::newRow("somebody else's") << 12345U << false << 0755 << 0644;
+        QTest::newRow("own, with a list of users") << 0U << true << 0777 << 0666;
+        QTest::newRow("somebody else's, with a list of users") << 12345U << true << 0755 << 0644;
+    }
+    void copiesFromOthersAreClosedToThem()
+    {
+        if (geteuid() != 0)
+            QSKIP("Only root can give files away.");
+        QFETCH(uint, owner);
+        QFETCH(bool, hasRules);
+        const TestContainer container;
+        const auto source = container.path("source");
+        Files::makeFolder(source);
+        Files::createFile(source + "/file", "text");
+        chmod(pathBytes(source).constData(), 0777);
+        chmod(pathBytes(source + "/file").constData(), 0666);
+        // What "setfacl -m u:12345:rwx,g::rwx,m::rwx,o::rwx" writes.
+        const auto rules
+            = QByteArray::fromHex("02000000 01000700ffffffff 0200070039300000"
+                                  "04000700ffffffff 10000700ffffffff 20000700ffffffff");
+        const auto hasList = [](const QString& path, const char* list) {
+            return getxattr(pathBytes(path).constData(), list, nullptr, 0) > 0;
+        };
+        constexpr std::array lists { "system.posix_acl_access", "system.posix_acl_default" };
+        for (const auto* list : lists) {
+            if (hasRules
+                && setxattr(pathBytes(source).constData(), list, rules.constData(),
+                       size_t(rules.size()), 0)
+                    != 0)
+                QSKIP("This disk keeps no such rules.");
+        }
+        QCOMPARE(changeOwner(source, owner, owner), 0);
+
+        const auto copy = container.path("copy");
+        Files::copy(source, copy);
+        for (const auto* list : lists)
+            QCOMPARE(hasList(copy, list), hasRules && owner == 0);
+        QTEST(Files::attributes(copy)->permissions, "folder");
+        QTEST(Files::attributes(copy + "/file")->permissions, "file");
     }
 
     /// The image of a disk is far larger than what it takes.
