@@ -148,6 +148,7 @@ void InputSimulation::drag(const QPointF& from, const QPointF& to, const QString
     const int steps = std::max(fewestSteps, int(std::max(seconds, 0.0) / secondsOfStep));
     const std::chrono::duration<double> pause(std::max(seconds, 0.0) / steps);
 
+    InputPoster::waitForShortcut();
     const KeptRequest request;
     post({ { .kind = Kind::ButtonDown, .button = number, .point = start } });
     auto pixel = start;
@@ -168,6 +169,7 @@ void InputSimulation::scroll(double horizontal, double vertical, const GoesOn& g
         if (!(std::trunc(delta) >= Limits::min() && std::trunc(delta) <= Limits::max()))
             throw failure("Failed to create scroll event");
     }
+    InputPoster::waitForShortcut();
     const auto down = std::trunc(vertical);
     const auto across = std::trunc(horizontal);
     turnWheel(down > 0 ? Up : Down, notches(down), goesOn);

@@ -125,9 +125,7 @@ public:
         // The line break of Windows is one character, and one press.
         const auto text = character == "\r\n" || character == "\r" ? "\n" : character;
         // As if nobody held Shift, Ctrl, Alt or Super.
-        const auto held
-            = m_areHeldOn ? m_keyboard.heldModifiers() : m_keyboard.modifiersAfterShortcut();
-        m_areHeldOn = !held.isEmpty();
+        const auto held = m_keyboard.modifiersAfterShortcut();
         for (const auto key : held)
             fake(XCB_KEY_RELEASE, key);
         for (const auto codePoint : text.toUcs4()) {
@@ -214,8 +212,6 @@ private:
     const XKeyboard m_keyboard;
     const xcb_keycode_t m_shift;
     const QList<xcb_keycode_t> m_free;
-    /// Shift, Ctrl, Alt or Super, for longer than a shortcut takes.
-    bool m_areHeldOn = false;
     /// Switched off meanwhile.
     const std::optional<xcb_keycode_t> m_capsLock;
 };

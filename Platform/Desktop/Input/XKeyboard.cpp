@@ -2,6 +2,8 @@
 
 #include "Platform/Base/Queues/WaitUntil.h"
 
+#include <atomic>
+#include <chrono>
 #include <memory>
 #include <X11/XKBlib.h>
 
@@ -130,9 +132,16 @@ QList<xcb_keycode_t> XKeyboard::heldModifiers() const
 
 QList<xcb_keycode_t> XKeyboard::modifiersAfterShortcut() const
 {
-    constexpr auto longestShortcut = std::chrono::seconds(1);
+    using Clock = std::chrono::steady_clock;
+    constexpr auto longestShortcut = std::chrono::milliseconds(300);
+    constexpr auto longestPause = std::chrono::seconds(1);
+    // Who steps through a list with Alt held presses one shortcut after the other.
+    static std::atomic<Clock::time_point> heldOn;
+    const bool areHeldOn = Clock::now() - heldOn.load() < longestPause;
     QList<xcb_keycode_t> held;
-    waitUntil(longestShortcut, [&] { return (held = heldModifiers()).isEmpty(); });
+    if (!waitUntil(areHeldOn ? std::chrono::milliseconds(0) : longestShortcut,
+            [&] { return (held = heldModifiers()).isEmpty(); }))
+        heldOn = Clock::now();
     return held;
 }
 
