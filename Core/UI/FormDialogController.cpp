@@ -286,7 +286,7 @@ void FormDialogController::panelDidFinish(int result)
     // A callback may let go of the form.
     const auto self = weak_from_this().lock();
     if (result == QDialog::Accepted)
-        m_answered = m_result = collectValues();
+        m_result = collectValues();
     const auto onSubmit = std::exchange(m_onSubmitCallback, {});
     const auto onCancel = std::exchange(m_onCancelCallback, {});
     if (m_result && onSubmit)
@@ -326,8 +326,7 @@ void FormDialogController::applyChanges()
 
 bool FormDialogController::holdsEntry(const FormField& field) const
 {
-    const auto value = field.value().value_or(Value());
-    return field.isFilledIn() && !(m_answered && value == m_answered->value(*field.id));
+    return m_panel->isVisible() && field.isFilledIn();
 }
 
 void FormDialogController::updateField(const QString& fieldId, const Value& properties)
@@ -406,9 +405,6 @@ bool FormDialogController::endLoading()
     for (auto* field : std::as_const(m_controlMap))
         field->setLoading(false);
     updateSubmitButtonState();
-    // The plugin has been replaced, and fills in what it filled in at first.
-    if (wasLoading)
-        m_answered.reset();
     return wasLoading;
 }
 

@@ -79,15 +79,14 @@ private:
     /// posted, and dropped when the form has gone by then.
     void onMainThread(Change change);
     void applyChanges();
-    /// Has the user entered what the plugin doesn't know yet?
+    /// Does the user go on with what was entered there? Between OK and the form's return the plugin
+    /// may correct it.
     bool holdsEntry(const FormField& field) const;
     bool isLoading() const;
     void updateSubmitButtonState();
 
     QPointer<QDialog> m_panel;
     QPushButton* m_submitButton = nullptr;
-    /// What the plugin has got from an earlier OK. Only that may it correct.
-    std::optional<Value::Dictionary> m_answered;
     QList<Change> m_changes;
     /// In the order of the form; the window owns them.
     QList<FormField*> m_controls;

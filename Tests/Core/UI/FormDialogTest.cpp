@@ -710,7 +710,7 @@ private Q_SLOTS:
         QTest::keyClick(form->panel().focusWidget(), Qt::Key_Return);
         form->setFieldValue("id", "corrected");
         QCOMPARE(form->collectValues(), onlyValue(R"("corrected")"));
-        // What comes after that stays again.
+        // What is entered stays again when the form is back.
         form->showNonBlocking();
         QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
         control<QLineEdit>(form)->clear();
