@@ -8,7 +8,7 @@
 ---@class app.keyboard
 app.keyboard = {}
 
----Types a text, also characters that the keyboard lacks. A line break presses Return. A hundred characters take a second. **An input method that writes Chinese gets the letters first** and makes words of them; a text from the clipboard, with Ctrl + V, passes it by.
+---Types a text, also characters that the keyboard lacks. A line break presses Return. A hundred characters take a second, three with an input method. **An input method that writes Chinese gets the letters first** and makes words of them; a text from the clipboard, with Ctrl + V, passes it by.
 ---```lua
 ---app.keyboard.type("Grüße 你好") --> true
 ---```

@@ -99,6 +99,7 @@ class Typist {
 public:
     explicit Typist(const XDisplay& display)
         : m_display(display)
+        , m_hasInputMethod(!display.property(display.root(), "XIM_SERVERS").isEmpty())
         , m_borrowed(display)
         , m_keyboard(display)
         , m_shift(m_keyboard.keyCode(shiftKey).value_or(0))
@@ -137,6 +138,9 @@ public:
         for (const auto key : held)
             fake(XCB_KEY_PRESS, key);
         xcb_flush(m_display.connection());
+        // A key that comes while the window still asks an input method about the one before can
+        // overtake it.
+        std::this_thread::sleep_for(std::chrono::milliseconds(m_hasInputMethod ? 30 : 10));
     }
 
 private:
@@ -203,11 +207,12 @@ private:
             std::this_thread::sleep_for(TextTyping::longestReading);
         // An input method gets the keys from the window, and gives back those it has no use for.
         constexpr auto wayBack = std::chrono::milliseconds(100);
-        if (!m_display.property(m_display.root(), "XIM_SERVERS").isEmpty())
+        if (m_hasInputMethod)
             std::this_thread::sleep_for(wayBack);
     }
 
     const XDisplay& m_display;
+    const bool m_hasInputMethod;
     BorrowedKeys m_borrowed;
     const XKeyboard m_keyboard;
     const xcb_keycode_t m_shift;
@@ -220,7 +225,6 @@ private:
 
 bool TextTyping::type(const QString& text, const std::function<bool()>& goesOn)
 {
-    constexpr auto pause = std::chrono::milliseconds(10);
     if (text.isEmpty())
         return true;
     // Two texts at once would borrow the same keys.
@@ -235,9 +239,7 @@ bool TextTyping::type(const QString& text, const std::function<bool()>& goesOn)
         return false;
     Typist typist(*display);
     const Characters characters(text);
-    for (qsizetype number = 0; number < characters.count() && goesOn(); ++number) {
+    for (qsizetype number = 0; number < characters.count() && goesOn(); ++number)
         typist.type(characters.at(number));
-        std::this_thread::sleep_for(pause);
-    }
     return true;
 }
