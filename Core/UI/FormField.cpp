@@ -23,6 +23,7 @@
 #include <QEvent>
 #include <QFileInfo>
 #include <QHBoxLayout>
+#include <QInputMethodEvent>
 #include <QLocale>
 #include <QMouseEvent>
 #include <QPushButton>
@@ -184,18 +185,21 @@ void FormField::addRow(QWidget* row, QWidget* control)
 {
     m_control = control;
     control->setAccessibleName(m_accessibleName);
+    control->installEventFilter(this);
     addRow(row);
 }
 
 void FormField::leaveWheelToForm(QWidget* control)
 {
     control->setFocusPolicy(Qt::StrongFocus);
-    control->installEventFilter(this);
+    m_leavesWheel = true;
 }
 
 bool FormField::eventFilter(QObject* watched, QEvent* event)
 {
-    if (event->type() != QEvent::Wheel)
+    if (event->type() == QEvent::InputMethod)
+        m_isComposing = !static_cast<QInputMethodEvent*>(event)->preeditString().isEmpty();
+    if (event->type() != QEvent::Wheel || !m_leavesWheel)
         return QWidget::eventFilter(watched, event);
     event->ignore();
     return true;

@@ -88,7 +88,7 @@ public:
 
     /// What it holds now is the plugin's, not the user's.
     void noteGivenValue();
-    bool isFilledIn() const { return value() != m_givenValue; }
+    bool isFilledIn() const { return m_isComposing || value() != m_givenValue; }
 
     /// What sets it off from the row above, beside the form's own spacing.
     virtual int spaceAbove() const { return 0; }
@@ -122,4 +122,7 @@ private:
     QVBoxLayout* m_layout;
     QWidget* m_control = nullptr;
     std::optional<Value> m_givenValue;
+    /// Is a Chinese word being chosen there? It isn't a part of the value yet.
+    bool m_isComposing = false;
+    bool m_leavesWheel = false;
 };

@@ -19,6 +19,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDialog>
+#include <QInputMethodEvent>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QScrollArea>
@@ -717,6 +718,21 @@ private Q_SLOTS:
         QTest::keyClicks(control<QLineEdit>(form), "again");
         form->setFieldValue("id", "z");
         QCOMPARE(form->collectValues(), onlyValue(R"("again")"));
+    }
+
+    /// Chinese is composed in the field, before it is a part of the text.
+    void aWordThatIsComposedStays()
+    {
+        const auto form = makeForm(R"([{"type": "text", "id": "id", "label": "Field"}])");
+        form->showNonBlocking();
+        QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
+        QInputMethodEvent begun("word", {});
+        QCoreApplication::sendEvent(control(form), &begun);
+        form->setFieldValue("id", "late");
+        QInputMethodEvent chosen;
+        chosen.setCommitString("word");
+        QCoreApplication::sendEvent(control(form), &chosen);
+        QCOMPARE(form->collectValues(), onlyValue(R"("word")"));
     }
 
     /// What is typed changes the choice of a list.
