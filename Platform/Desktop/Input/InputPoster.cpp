@@ -195,7 +195,7 @@ private:
 void InputPoster::waitForShortcut()
 {
     if (const auto display = XDisplay::open())
-        XKeyboard(*display).modifiersAfterShortcut();
+        XKeyboard(*display).modifiersAfterShortcut(300ms);
 }
 
 InputPoster& InputPoster::real()

@@ -126,7 +126,9 @@ public:
         // The line break of Windows is one character, and one press.
         const auto text = character == "\r\n" || character == "\r" ? "\n" : character;
         // As if nobody held Shift, Ctrl, Alt or Super.
-        const auto held = m_keyboard.modifiersAfterShortcut();
+        // They are likelier let go in the middle of a text than of a single press.
+        constexpr auto longestShortcut = std::chrono::seconds(1);
+        const auto held = m_keyboard.modifiersAfterShortcut(longestShortcut);
         for (const auto key : held)
             fake(XCB_KEY_RELEASE, key);
         for (const auto codePoint : text.toUcs4()) {

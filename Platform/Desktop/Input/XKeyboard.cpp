@@ -3,7 +3,6 @@
 #include "Platform/Base/Queues/WaitUntil.h"
 
 #include <atomic>
-#include <chrono>
 #include <memory>
 #include <X11/XKBlib.h>
 
@@ -130,16 +129,15 @@ QList<xcb_keycode_t> XKeyboard::heldModifiers() const
     return held;
 }
 
-QList<xcb_keycode_t> XKeyboard::modifiersAfterShortcut() const
+QList<xcb_keycode_t> XKeyboard::modifiersAfterShortcut(std::chrono::milliseconds longest) const
 {
     using Clock = std::chrono::steady_clock;
-    constexpr auto longestShortcut = std::chrono::milliseconds(300);
     constexpr auto longestPause = std::chrono::seconds(1);
     // Who steps through a list with Alt held presses one shortcut after the other.
     static std::atomic<Clock::time_point> heldOn;
     const bool areHeldOn = Clock::now() - heldOn.load() < longestPause;
     QList<xcb_keycode_t> held;
-    if (!waitUntil(areHeldOn ? std::chrono::milliseconds(0) : longestShortcut,
+    if (!waitUntil(areHeldOn ? std::chrono::milliseconds(0) : longest,
             [&] { return (held = heldModifiers()).isEmpty(); }))
         heldOn = Clock::now();
     return held;

@@ -3,6 +3,8 @@
 #include "Platform/Base/Values/KeyCodes.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 
+#include <chrono>
+
 /// The user's keyboard as it is at one moment.
 class XKeyboard {
 public:
@@ -31,7 +33,7 @@ public:
     /// Waits until the user has let go of them, as soon after a shortcut, and answers those that
     /// are held for longer. What is let go just while a program releases and presses it for a
     /// moment would stay down for all others.
-    QList<xcb_keycode_t> modifiersAfterShortcut() const;
+    QList<xcb_keycode_t> modifiersAfterShortcut(std::chrono::milliseconds longest) const;
 
 private:
     xcb_keysym_t symbol(int code, int column) const;
