@@ -8,6 +8,7 @@
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Data/MenuItem.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/HeldFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Outcome.h"
@@ -17,6 +18,7 @@
 #include <QFileInfo>
 #include <QMap>
 #include <QRegularExpression>
+#include <unistd.h>
 #include <utility>
 
 namespace {
@@ -111,17 +113,23 @@ bool askRetryAsAdministrator(
 
 }
 
-void requireHelperFor(const MenuItem& item, const QStringList& paths)
+void requireHelperFor(const MenuItem& item, const QStringList& paths, const HeldFolders& held)
 {
     std::optional<KnownItems> known;
     waitForAnswer(item, [&] { known.emplace(paths); });
-    requireHelperFor(item, paths, *known);
+    requireHelperFor(item, paths, held, *known);
 }
 
-void requireHelperFor(const MenuItem& item, const QStringList& paths, const KnownItems& known)
+void requireHelperFor(const MenuItem& item, const QStringList& paths, const HeldFolders& held,
+    const KnownItems& known)
 {
     requireHelper();
-    waitForAnswer(item, [&] { requireOfAll(paths, [&] { known.requireSame(); }); });
+    waitForAnswer(item, [&] {
+        requireOfAll(paths, [&] {
+            known.requireSame();
+            held.refuseLinksOfOthers(paths, { getuid() });
+        });
+    });
 }
 
 bool isPermissionError(const std::exception_ptr& error)
@@ -141,7 +149,7 @@ bool isPermissionError(const std::exception_ptr& error)
             || appError->code() == FileError::ReadNoPermission);
 }
 
-void performWithRights(const MenuItem& item, const QStringList& paths,
+void performWithRights(const MenuItem& item, const QStringList& paths, const HeldFolders& held,
     const std::function<void(const QString&)>& asUser,
     const std::function<void(const QStringList&)>& asRoot,
     const std::function<void()>& beforeQuestion)
@@ -150,7 +158,7 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
         const auto done = Outcome<void>::of([&] {
             if (beforeQuestion)
                 beforeQuestion();
-            requireHelperFor(item, paths);
+            requireHelperFor(item, paths, held);
             asRoot(paths);
         });
         // Of several items it names those that weren't finished.
@@ -193,7 +201,7 @@ void performWithRights(const MenuItem& item, const QStringList& paths,
         const KnownItems known(refused);
         if (!askRetryAsAdministrator(item, refused, reason))
             throw MenuActionError(MenuActionError::Cancelled);
-        requireHelperFor(item, refused, known);
+        requireHelperFor(item, refused, held, known);
         asRoot(refused);
     });
     auto failedRetry = retried.error();

@@ -173,7 +173,7 @@ void ItemTransfer::transferAll()
     };
     try {
         performWithRights(
-            m_item, m_sources, asUser, [this](const QStringList& paths) { transferAsRoot(paths); },
+            m_item, m_sources, *m_held, asUser, [this](const QStringList& paths) { transferAsRoot(paths); },
             beforeQuestion);
     } catch (const MenuActionError& error) {
         // Who only wants the window out of the way may not know that closing it ends the work, and
@@ -307,7 +307,7 @@ void ItemTransfer::copyUnreadable()
         if (m_hasRights.value_or(false))
             copyAsRoot(paths);
         else
-            performWithRights(m_item, paths, refuse, copyAsRoot);
+            performWithRights(m_item, paths, *m_held, refuse, copyAsRoot);
     });
     // Who declines reads what is missing.
     if (isKnownToUser(copied.error()))
@@ -363,10 +363,10 @@ void ItemTransfer::workAsRoot(const QStringList& paths, const std::function<void
     requireHelper();
     m_hasRights = true;
     // The questions about the rights may have been open for long.
-    waitForAnswer(m_item, [this, paths] {
+    waitForAnswer(m_item, [this] {
         requireDisk();
         m_knownFolder->requireSame();
-        m_held->refuseLinksOfOthers(paths + QStringList(m_folder + "/."), { getuid() });
+        m_held->refuseLinksOfOthers({ m_folder + "/." }, { getuid() });
     });
     const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
         ProgressPanel::Cancelling::Impossible);

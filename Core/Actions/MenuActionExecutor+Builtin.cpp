@@ -124,8 +124,7 @@ QString makeNewFolder(const MenuItem& item, const MenuContext& context)
             const auto panel = panelForBusyDisk(item);
             Files::makeSingleFolder(path);
         };
-        performWithRights(item, { path }, make, [&](const QStringList&) {
-            held.refuseLinksOfOthers({ path }, { getuid() });
+        performWithRights(item, { path }, held, make, [&](const QStringList&) {
             held.go([&] {
                 askHelper<&RootHelperProtocol::createDirectoryAtPath>(
                     held.wayTo(path), true, getuid(), getgid());
@@ -188,7 +187,6 @@ void removeAsRoot(const MenuItem& item, const QStringList& paths, const HeldFold
     const ProgressPanel panel(
         displayTitle(item), localized("正在删除…"), 1s, {}, ProgressPanel::Cancelling::Impossible);
     const WorkElsewhere work(displayTitle(item));
-    held.refuseLinksOfOthers(paths, { getuid() });
     const KnownItems known(paths);
     forEachAsRoot(paths, [&](const QString& path) {
         // Those before it may have taken long.
@@ -213,7 +211,7 @@ QString deletePermanently(const MenuItem& item, const MenuContext& context)
     std::optional<RemovalProgress> progress(std::in_place, displayTitle(item));
     const auto endProgress = [&] { progress.reset(); };
     performWithRights(
-        item, context.selectedItems,
+        item, context.selectedItems, held,
         [&](const QString& path) {
             const auto step = [&] { return progress->goesOn(); };
             removeUnlessGone([&] { held.go([&] { TreeRemoval::run(held.wayTo(path), step); }); });
@@ -255,7 +253,7 @@ QString toggleHidden(const MenuItem& item, const MenuContext& context)
     std::optional<QHash<QString, std::exception_ptr>> failures;
     const HeldFolders held(items);
     performWithRights(
-        item, items,
+        item, items, held,
         [&](const QString& path) {
             if (!failures) {
                 const auto panel = panelForBusyDisk(item);
@@ -265,7 +263,6 @@ QString toggleHidden(const MenuItem& item, const MenuContext& context)
                 std::rethrow_exception(failure);
         },
         [&](const QStringList& paths) {
-            held.refuseLinksOfOthers(paths, { getuid() });
             forEachAsRoot(paths, [&](const QString& path) { setHiddenAsRoot(path, held, hidden); });
         });
     return {};

@@ -152,13 +152,12 @@ void MenuActionExecutor::executeNewFileAction(
         *path = makeAtFreePath(choose, [&](const QString& path) {
             const HeldFolders held({ path });
             performWithRights(
-                item, { path },
+                item, { path }, held,
                 [&](const QString& path) {
                     const auto panel = panelForBusyDisk(item);
                     createFromTemplate(file.templatePath, path);
                 },
                 [&](const QStringList&) {
-                    held.refuseLinksOfOthers({ path }, { getuid() });
                     // A copied link would lead every change into the template.
                     held.go([&] {
                         askHelper<&RootHelperProtocol::copyItemAtPath>(

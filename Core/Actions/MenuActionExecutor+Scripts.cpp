@@ -14,6 +14,7 @@
 #include "Core/Logging/ScriptLogger.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/UI/ProgressPanel.h"
+#include "Platform/Base/Files/HeldFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
@@ -263,7 +264,13 @@ void MenuActionExecutor::executeScriptAction(
         runScriptAction(item, context, std::move(completion));
         return;
     }
-    const auto prepare = [=] { requireHelperFor(item, chosenItems(context)); };
+    const auto prepare = [=] {
+        // It starts in the folder itself.
+        const auto items = context.selectedItems.isEmpty() && context.currentDirectory
+            ? QStringList(*context.currentDirectory + "/.")
+            : context.selectedItems;
+        requireHelperFor(item, items, HeldFolders(items));
+    };
     inBackground(qApp, prepare, [=, this](const Outcome<void>& prepared) {
         prepared ? runScriptAction(item, context, completion) : completion(prepared);
     });

@@ -3,7 +3,9 @@
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Actions/MenuActionExecutor.h"
 #include "Core/Actions/WorkElsewhere.h"
+#include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/HeldFolders.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Processes/OrdinaryUser.h"
 #include "Platform/Base/Queues/Background.h"
@@ -15,7 +17,9 @@
 #include <algorithm>
 #include <QDirIterator>
 #include <QFile>
+#include <QTemporaryDir>
 #include <QTest>
+#include <unistd.h>
 #include <utility>
 
 using Behaviour = ScriptedHelper::Behaviour;
@@ -25,9 +29,25 @@ class AdministratorRuleTest : public QObject {
     Q_OBJECT
 
 public:
-    static void initMain() { becomeOrdinaryUser(); }
+    static void initMain()
+    {
+        // Only root can give a link away.
+        if (geteuid() == 0) {
+            const auto link = s_links.filePath("shared");
+            Files::makeLink(link, QDir::tempPath());
+            changeOwner(s_links.path(), nobody, nobody);
+            changeOwner(link, somebody, somebody);
+        }
+        becomeOrdinaryUser();
+    }
 
 private:
+    static constexpr uint somebody = 12345;
+    static constexpr uint nobody = 65534;
+    static inline const QTemporaryDir s_links;
+
+    const HeldFolders held { QStringList() };
+
     static MenuItem copyTo(const QString& target, const QString& privilege)
     {
         MenuItem item("Copy", ActionType::copyTo);
@@ -168,6 +188,38 @@ private Q_SLOTS:
         open();
     }
 
+    void noWorkOfRootFollowsLinksOfOthers_data()
+    {
+        QTest::addColumn<QString>("actionType");
+        QTest::addColumn<QString>("operation");
+        QTest::newRow("delete") << ActionType::builtin << BuiltinOperation::deletePermanently;
+        QTest::newRow("hide") << ActionType::builtin << BuiltinOperation::toggleHidden;
+        QTest::newRow("copy away") << ActionType::copyTo << "";
+        QTest::newRow("script") << ActionType::script << "";
+    }
+
+    void noWorkOfRootFollowsLinksOfOthers()
+    {
+        QFETCH(QString, actionType);
+        QFETCH(QString, operation);
+        const auto link = s_links.filePath("shared");
+        if (!Files::exists(link))
+            QSKIP("Only root can make such a link");
+        ActionRunner actions;
+        const ScriptedHelper helper;
+        const auto file = actions.file("a.txt");
+        MenuItem item("Item", actionType);
+        item.actionTarget = operation;
+        item.scriptContent = "true";
+        item.targetPath = actions.folder("target");
+        item.execPrivilege = ExecPrivilege::root;
+        actions.alerts.answerNext("好");
+        const auto outcome = actions.run(item, { link + file.mid(QDir::tempPath().size()) });
+        QVERIFY2(outcome.errorText().contains("「shared」是别人创建的链接"),
+            qPrintable(outcome.errorText()));
+        QCOMPARE(helper.operations(), QStringList());
+    }
+
     void rootStaysInTheFolderThatWasChosen_data()
     {
         QTest::addColumn<QString>("actionType");
@@ -305,7 +357,7 @@ private Q_SLOTS:
             throw FileError::fromSystem(FileError::Access::Writing, systemError, place);
         };
         const auto outcome
-            = Outcome<void>::of([&] { performWithRights(item, { "/photos/camera" }, fail, fail); });
+            = Outcome<void>::of([&] { performWithRights(item, { "/photos/camera" }, held, fail, fail); });
         QVERIFY(outcome.errorText().contains(QFileInfo(place).fileName()));
         QCOMPARE(
             outcome.errorText().endsWith("1 个项目没有完成：\ncamera\n位置：/photos"), namesFolder);
@@ -321,7 +373,7 @@ private Q_SLOTS:
         };
         const auto outcome = Outcome<void>::of([&] {
             performWithRights(
-                MenuItem("Copy", ActionType::copyTo), { "/photos/a", "/photos/b" }, fail, {});
+                MenuItem("Copy", ActionType::copyTo), { "/photos/a", "/photos/b" }, held, fail, {});
         });
         QVERIFY(outcome.errorText().startsWith(
             "磁盘没有响应，无法写入「b」。它可能已断开或损坏。\n\n2 个项目没有完成："));
@@ -336,7 +388,7 @@ private Q_SLOTS:
         };
         const auto outcome = Outcome<void>::of([&] {
             performWithRights(MenuItem("Hide", ActionType::builtin),
-                { "/photos/a", "/photos/b", "/photos/c\nd" }, fail, {});
+                { "/photos/a", "/photos/b", "/photos/c\nd" }, held, fail, {});
         });
         QVERIFY2(outcome.errorText().startsWith("「c\nd」 is being moved\n「b」 is hidden\n\n"),
             qPrintable(outcome.errorText()));
@@ -370,7 +422,7 @@ private Q_SLOTS:
         };
         const auto outcome = Outcome<void>::of([&] {
             performWithRights(MenuItem("Copy", ActionType::copyTo),
-                { "/photos/a", "/photos/b", "/photos/c" }, step, {});
+                { "/photos/a", "/photos/b", "/photos/c" }, held, step, {});
         });
         QTEST(outcome.errorText(), "text");
     }
@@ -632,7 +684,7 @@ private Q_SLOTS:
             const auto refuse = [](const QString& path) {
                 throw FileError::fromSystem(FileError::Access::Writing, EACCES, path);
             };
-            performWithRights(copyTo("/", "user"), { fileOnShare }, refuse,
+            performWithRights(copyTo("/", "user"), { fileOnShare }, held, refuse,
                 [&](const QStringList&) { isRetried = true; });
         };
         std::optional<Outcome<void>> outcome;
