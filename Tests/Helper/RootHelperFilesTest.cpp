@@ -236,6 +236,13 @@ private Q_SLOTS:
         const auto hide = Bundle::main().helperPrograms() + "/chflags";
         QCOMPARE(QProcess::execute(hide, { "hidden", path("target/source/inner") }), 0);
         QCOMPARE(owner("target/source/.hidden"), somebody);
+
+        // A shared folder hands its group on.
+        changeOwner(path("target"), 0, 77);
+        Files::setPermissions(path("target"), 02775);
+        QVERIFY(create("target/shared"));
+        QCOMPARE(owner("target/shared"), somebody);
+        QCOMPARE(Files::attributes(path("target/shared"))->group, 77U);
     }
 
     /// As in backups, where an unchanged file is the same in each of them.

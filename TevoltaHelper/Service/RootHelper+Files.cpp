@@ -14,6 +14,8 @@
 #include "TevoltaHelper/Service/RootHelper.h"
 
 #include <cerrno>
+#include <QFileInfo>
+#include <sys/stat.h>
 #include <vector>
 
 namespace {
@@ -26,6 +28,10 @@ void applyOwnership(const QString& path, OwnerId uid, OwnerId gid)
 {
     if (!uid && !gid)
         return;
+    // A shared folder hands its group on, or those who share it couldn't work with the new item.
+    const auto folder = Files::attributes(QFileInfo(path).path() + "/.");
+    if (gid && folder && (folder->permissions & S_ISGID) != 0)
+        gid = folder->group;
     if (const auto error = changeOwner(path, uid, gid))
         Log::info("[RootHelper] lchown failed for ", placeOf(path), ": errno=", error);
 }
