@@ -339,11 +339,12 @@ void FormDialogController::updateField(const QString& fieldId, const Value& prop
             field->setLoading(*isLoading);
         if (const auto options = properties["options"].textList())
             field->setOptions(*options);
-        const bool isKept = form.holdsEntry(*field);
-        if (const auto* value = properties.find("value"); value && !isKept)
-            field->setValue(*value);
-        if ((properties.find("options") || properties.find("value")) && !isKept)
-            field->noteGivenValue();
+        if (!form.holdsEntry(*field)) {
+            if (const auto* value = properties.find("value"))
+                field->giveValue(*value);
+            else if (properties.find("options"))
+                field->noteGivenValue();
+        }
         if (const auto text = writtenText(properties["text"]))
             field->setLabelText(*text);
         if (const auto isEnabled = flagOf(properties["enabled"]))
@@ -369,10 +370,8 @@ void FormDialogController::setFieldValue(const QString& fieldId, const Value& va
 {
     onMainThread([fieldId, value](FormDialogController& form) {
         auto* field = form.m_controlMap.value(fieldId);
-        if (field && !form.holdsEntry(*field)) {
-            field->setValue(value);
-            field->noteGivenValue();
-        }
+        if (field && !form.holdsEntry(*field))
+            field->giveValue(value);
     });
 }
 

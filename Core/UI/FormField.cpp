@@ -28,6 +28,7 @@
 #include <QMouseEvent>
 #include <QPushButton>
 #include <QRegularExpression>
+#include <QScrollBar>
 
 namespace {
 
@@ -160,12 +161,26 @@ FormField::Request FormField::request(const QString& name) const
         localized("小数请写成 %@。", QLocale().toString(1.5)) };
 }
 
-void FormField::noteGivenValue()
+void FormField::giveValue(const Value& value)
 {
-    m_givenValue = value();
+    auto* text = qobject_cast<QLineEdit*>(m_control);
+    if (!text || window()->focusWidget() != text) {
+        setValue(value);
+        return noteGivenValue();
+    }
+    const auto cursor = text->cursorPosition();
+    const auto length = text->text().size();
+    const auto selectionStart = text->selectionStart();
+    const auto selectionLength = text->selectionLength();
+    setValue(value);
+    noteGivenValue();
     // What is typed next takes its place, as after Tab.
-    if (auto* text = qobject_cast<QLineEdit*>(m_control); text && window()->focusWidget() == text)
+    if (selectionLength == length)
         text->selectAll();
+    else if (selectionLength > 0)
+        text->setSelection(selectionStart, selectionLength);
+    else if (cursor < length)
+        text->setCursorPosition(cursor);
 }
 
 void FormField::addCaption(const QString& text)
@@ -456,8 +471,20 @@ public:
     std::optional<Value> value() const override { return m_text->toPlainText(); }
     void setValue(const Value& value) override
     {
-        if (const auto text = writtenText(value))
-            m_text->setPlainText(*text);
+        const auto text = writtenText(value);
+        if (!text)
+            return;
+        // Whoever reads or copies a part of it goes on there.
+        auto cursor = m_text->textCursor();
+        const auto [anchor, position] = std::pair(cursor.anchor(), cursor.position());
+        const auto scrolled = m_text->verticalScrollBar()->value();
+        m_text->setPlainText(*text);
+        const auto end = m_text->document()->characterCount() - 1;
+        cursor = m_text->textCursor();
+        cursor.setPosition(std::min(anchor, end));
+        cursor.setPosition(std::min(position, end), QTextCursor::KeepAnchor);
+        m_text->setTextCursor(cursor);
+        m_text->verticalScrollBar()->setValue(scrolled);
     }
     void setPlaceholder(const QString& text) override { m_text->setPlaceholderString(text); }
     void setControlEnabled(bool) override { }

@@ -86,8 +86,10 @@ public:
     /// Tells that, and gives the field the keys.
     void askAgain();
 
+    /// Shows a value of the plugin. What the user has selected there stays selected.
+    void giveValue(const Value& value);
     /// What it holds now is the plugin's, not the user's.
-    void noteGivenValue();
+    void noteGivenValue() { m_givenValue = value(); }
     bool isFilledIn() const { return m_isComposing || value() != m_givenValue; }
 
     /// What sets it off from the row above, beside the form's own spacing.

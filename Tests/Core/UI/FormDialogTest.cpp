@@ -720,6 +720,19 @@ private Q_SLOTS:
         QCOMPARE(form->collectValues(), onlyValue(R"("again")"));
     }
 
+    /// A timer of the plugin may fill the field each second.
+    void theCursorStaysWhenTheTextChanges()
+    {
+        const auto form = makeForm(
+            R"([{"type": "text", "id": "id", "label": "Field", "default": "file 1"}])");
+        form->showNonBlocking();
+        QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
+        QTest::keyClick(control(form), Qt::Key_Home);
+        form->setFieldValue("id", "file 2");
+        QTest::keyClicks(control(form), "my ");
+        QCOMPARE(form->collectValues(), onlyValue(R"("my file 2")"));
+    }
+
     /// Chinese is composed in the field, before it is a part of the text.
     void aWordThatIsComposedStays()
     {
