@@ -18,6 +18,7 @@
 #include <cerrno>
 #include <QCollator>
 #include <QDir>
+#include <unistd.h>
 
 using namespace std::chrono_literals;
 
@@ -112,6 +113,13 @@ QString FileTemplateManager::addTemplate(
     if (isPassedOver(name) || (Files::exists(source) && !QFileInfo(source).isFile())) {
         throw AppError(
             "FileTemplateManager", 1, localized("「%@」不是普通文件，不能用作模板。", name));
+    }
+    // In a shared folder it may lead to a secret, which would get into every new file.
+    const auto link = Files::attributes(source);
+    if (link && link->type == FileAttributes::Type::Link && link->owner != 0
+        && link->owner != getuid()) {
+        throw AppError("FileTemplateManager", 2,
+            localized("「%@」是别人创建的链接。请直接选择它指向的文件。", name));
     }
     const auto folder = AppPaths::templatesDirectory() + '/';
     QStringList taken;

@@ -160,6 +160,11 @@ private Q_SLOTS:
         // The list of templates wouldn't show it.
         QVERIFY_THROWS_EXCEPTION(
             AppError, FileTemplateManager::shared().addTemplate(actions.file("Letter.odt~")));
+        // What somebody else's link leads to may be a secret.
+        const auto link = actions.path("Letter.odt");
+        Files::makeLink(link, actions.file("secret"));
+        if (changeOwner(link, 4242, 4242) == 0)
+            QVERIFY_THROWS_EXCEPTION(AppError, FileTemplateManager::shared().addTemplate(link));
     }
 
     void templatesTellThatTheirDiskIsFull()
