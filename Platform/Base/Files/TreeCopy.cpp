@@ -21,6 +21,7 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <limits>
+#include <linux/posix_acl.h>
 #include <memory>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
@@ -63,6 +64,20 @@ bool hasRules(int folder, const char* list)
     // By its path, since the folder may be open only as the way to what is in it.
     const auto path = "/proc/self/fd/" + QByteArray::number(folder);
     return getxattr(path.constData(), list, nullptr, 0) > 0;
+}
+
+/// The mode in which a copy in this folder begins. When the original has a list of who may do what,
+/// its group's rights stand there, and in the mode the most that anybody in the list may have.
+mode_t modeAtFirst(int original, mode_t mode, int folder)
+{
+    std::array<quint16, 1 << 13> list;
+    const auto size = fgetxattr(original, "system.posix_acl_access", list.data(), sizeof list);
+    // Behind the version come the kind, the rights and the number of each.
+    for (ssize_t entry = 2; entry * 2 < size; entry += 4) {
+        if (list[entry] == ACL_GROUP_OBJ && !hasRules(folder, "system.posix_acl_default"))
+            return mode & (~S_IRWXG | list[entry + 1] << 3);
+    }
+    return mode;
 }
 
 /// Whether others may join in where the folder's copy is shared with them.
@@ -204,7 +219,8 @@ private:
             && isOpenToOthers(from.number(), info.st_mode)
             && hasRules(destination.folder, "system.posix_acl_default");
         // Its own mode, which may forbid writing, comes when all is in it.
-        const mode_t firstMode = S_IRWXU | (info.st_mode & 01777) | (isShared ? S_IRWXG : 0);
+        const mode_t firstMode = S_IRWXU | (isShared ? S_IRWXG : 0)
+            | (modeAtFirst(from.number(), info.st_mode, destination.folder) & 01777);
         check(destination, mkdirat(destination.folder, destination.name.constData(), firstMode));
         const auto to = destination.open(O_RDONLY | O_DIRECTORY, Access::Writing);
         struct stat made;
@@ -248,7 +264,8 @@ private:
         if (!S_ISREG(info.st_mode))
             source.fail(Access::Reading, EINVAL);
         // Without writing, which the original may forbid, its attributes couldn't be added.
-        const mode_t firstMode = S_IWUSR | (info.st_mode & 0777);
+        const mode_t firstMode
+            = S_IWUSR | (modeAtFirst(from.number(), info.st_mode, destination.folder) & 0777);
         auto to = destination.open(O_WRONLY | O_CREAT | O_EXCL, Access::Writing, firstMode);
         try {
             // On FAT no file can have more than 4 GB. Who copies a film hears of it now.

@@ -441,6 +441,29 @@ private Q_SLOTS:
         QTEST(Files::attributes(copy + "/file")->permissions, "file");
     }
 
+    void theGroupGetsNoRightsThatOnlySomeHad()
+    {
+        if (geteuid() != 0)
+            QSKIP("Only root can give files away.");
+        const TestContainer container;
+        const auto grades = container.path("grades");
+        Files::createFile(grades, "text", 0600);
+        // What "setfacl -m u:12345:rw" writes.
+        const auto rules
+            = QByteArray::fromHex("02000000 01000600ffffffff 0200060039300000"
+                                  "04000000ffffffff 10000600ffffffff 20000000ffffffff");
+        if (setxattr(pathBytes(grades).constData(), "system.posix_acl_access", rules.constData(),
+                size_t(rules.size()), 0)
+            != 0)
+            QSKIP("This disk keeps no such rules.");
+        for (const uint owner : { 0U, 12345U }) {
+            QCOMPARE(changeOwner(grades, owner, owner), 0);
+            const auto copy = container.path("copy" + QString::number(owner));
+            Files::copy(grades, copy);
+            QCOMPARE(Files::attributes(copy)->permissions, owner == 0 ? 0660 : 0600);
+        }
+    }
+
     /// The image of a disk is far larger than what it takes.
     void holesStayHoles_data() { copiesAndMovesAFolder_data(); }
     void holesStayHoles()
