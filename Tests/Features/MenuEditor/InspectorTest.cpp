@@ -406,6 +406,16 @@ private Q_SLOTS:
         QCOMPARE(control<QLineEdit>(inspector, "目标文件夹").text(), "~/Files");
     }
 
+    void aChosenFolderNamesANewItem()
+    {
+        ScriptedFilePanels panels;
+        panels.chooseNext({ "/srv/Class 7" });
+        auto& inspector = open(MenuItem("复制到...", ActionType::copyTo));
+        click("选择文件夹...")(inspector);
+        QCOMPARE(stored("title"), "复制到Class 7");
+        QCOMPARE(control<QLineEdit>(inspector, "标题").text(), "复制到Class 7");
+    }
+
     void typingCanBeTakenBack_data()
     {
         QTest::addColumn<QString>("actionType");

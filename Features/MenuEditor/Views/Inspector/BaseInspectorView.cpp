@@ -285,8 +285,10 @@ void BaseInspectorView::chooseTargetFolder()
         .directory = present,
     }
         .choose(this, [this](const QStringList& paths) {
-            if (!paths.isEmpty())
-                m_viewModel->chooseTargetFolder(paths.first());
+            if (paths.isEmpty())
+                return;
+            m_viewModel->chooseTargetFolder(paths.first());
+            m_title->setText(displayTitle(m_viewModel->formData.value()));
         });
 }
 
