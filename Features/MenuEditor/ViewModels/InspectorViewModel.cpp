@@ -1,5 +1,6 @@
 #include "Features/MenuEditor/ViewModels/InspectorViewModel.h"
 
+#include "Core/Actions/DisplayTitle.h"
 #include "Core/Plugins/PluginAvailabilityChecker.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
@@ -71,8 +72,9 @@ std::optional<MenuItem> InspectorViewModel::currentMenuItem() const
 void InspectorViewModel::chooseTargetFolder(const QString& folder)
 {
     const auto item = formData.value();
-    if (item.title == ownTitle(item.actionType, item.targetPath)
-        || item.title == ownTitle(item.actionType, std::nullopt))
+    const auto title = displayTitle(item);
+    if (title == ownTitle(item.actionType, item.targetPath)
+        || title == ownTitle(item.actionType, std::nullopt))
         update(&MenuItem::title, ownTitle(item.actionType, folder));
     // A backup may be restored by somebody whose home has another name.
     updateAndSave(&MenuItem::targetPath, abbreviatingWithTilde(folder));

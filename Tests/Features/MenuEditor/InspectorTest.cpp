@@ -710,7 +710,7 @@ private Q_SLOTS:
         if (hasNamesake)
             Files::replaceContents(m_container->path("data/applications/a.desktop"), entry);
         const ScriptedApplicationPanels panels(file);
-        MenuItem item("Item", ActionType::openWith);
+        MenuItem item("打开方式...", ActionType::openWith);
         item.openType = openType;
         auto& inspector = open(item);
         click("选择应用...")(inspector);
@@ -720,6 +720,7 @@ private Q_SLOTS:
         QCOMPARE(stored("open_type"), storedType);
         QCOMPARE(stored("icon_type"), IconType::user);
         QCOMPARE(stored("icon_path"), "icons/Editor.png");
+        QCOMPARE(control<QLineEdit>(inspector, "标题").text(), "文本编辑器");
     }
 
     void templatesBringTheirExtension()

@@ -201,8 +201,13 @@ QScrollArea& BaseInspectorView::shownPage() const
 void BaseInspectorView::addGeneralRows(InspectorPage& page)
 {
     page.addHeading(localized("基本设置"));
-    page.holds(&MenuItem::title);
-    page.addCaptioned(localized("标题"), makeTitleField());
+    auto* title = makeTitleField();
+    page.follow(&MenuItem::title, [this, title](const QString&) {
+        // What is being typed may itself have a translation.
+        if (title->window()->focusWidget() != title)
+            title->setText(displayTitle(m_viewModel->formData.value()));
+    });
+    page.addCaptioned(localized("标题"), title);
     auto* type = new BadgeView;
     type->setText(m_viewModel->actionTypeDisplayName());
     page.addCaptioned(localized("类型"), type);
@@ -211,12 +216,10 @@ void BaseInspectorView::addGeneralRows(InspectorPage& page)
         page.add(makeIconRow(page));
 }
 
-QWidget* BaseInspectorView::makeTitleField()
+QLineEdit* BaseInspectorView::makeTitleField()
 {
     auto* field = m_title = makeTextField(localized("菜单标题"));
     const auto opened = m_viewModel->formData.value();
-    // Shown once: what is being typed may itself have a translation.
-    field->setText(displayTitle(opened));
     const auto lastTitle = std::make_shared<QString>(opened.title);
     connect(field, &QLineEdit::textEdited, this, [this, opened, lastTitle](const QString& typed) {
         const auto text = PlainText::onOneLine(typed);
@@ -285,10 +288,8 @@ void BaseInspectorView::chooseTargetFolder()
         .directory = present,
     }
         .choose(this, [this](const QStringList& paths) {
-            if (paths.isEmpty())
-                return;
-            m_viewModel->chooseTargetFolder(paths.first());
-            m_title->setText(displayTitle(m_viewModel->formData.value()));
+            if (!paths.isEmpty())
+                m_viewModel->chooseTargetFolder(paths.first());
         });
 }
 

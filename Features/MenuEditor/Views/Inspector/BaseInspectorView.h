@@ -69,7 +69,7 @@ private:
     /// The one that had the keys, unless only another one has changed.
     qsizetype changedField(const Typing& before) const;
     void placeCursor(qsizetype field, const Typing& before) const;
-    QWidget* makeTitleField();
+    QLineEdit* makeTitleField();
     QCheckBox* makeEnabledSwitch(InspectorPage& page);
     void chooseTargetFolder();
 

@@ -1,4 +1,5 @@
 #include "Common/Views/FlowStackView.h"
+#include "Core/Actions/DisplayTitle.h"
 #include "Core/Data/IconLoader.h"
 #include "Core/Data/OpenWithAppLocator.h"
 #include "Core/UI/FormControls.h"
@@ -150,7 +151,11 @@ void MenuInspector::openWith(const QString& desktopFile)
     const auto application = DesktopEntries::read(desktopFile);
     if (!application)
         return;
-    const auto openType = m_viewModel->formData.value().openType.value_or(OpenType::appName);
+    const auto item = m_viewModel->formData.value();
+    // As long as nobody has named it.
+    if (item.title == localized("打开方式...") || displayTitle(item) == shownTarget(item))
+        m_viewModel->update(&MenuItem::title, application->localizedName);
+    const auto openType = item.openType.value_or(OpenType::appName);
     const auto target = openType == OpenType::appPath ? application->path
         : openType == OpenType::appName               ? application->name
                                                       : application->shortId();
