@@ -21,10 +21,13 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <limits>
+#include <linux/magic.h>
 #include <linux/posix_acl.h>
 #include <memory>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
+#include <sys/sysmacros.h>
+#include <sys/vfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 #include <vector>
@@ -126,10 +129,22 @@ bool losesRights(int original, const struct stat& info, int copy)
     return true;
 }
 
+/// Programs that mount folders, such as encrypted ones, aren't asked to write all of it down.
+bool waitsOnlyForFiles(int folder)
+{
+    struct statfs disk;
+    struct stat info;
+    // Behind those with a disk of their own, the system does.
+    return fstatfs(folder, &disk) == 0 && disk.f_type == FUSE_SUPER_MAGIC
+        && fstat(folder, &info) == 0 && major(info.st_dev) == 0;
+}
+
 class Copier {
 public:
-    Copier(TreeCopy::Owner owner, const CopyStep& step, std::vector<FileError>* leftOut)
+    Copier(TreeCopy::Owner owner, int destinationFolder, const CopyStep& step,
+        std::vector<FileError>* leftOut)
         : m_owner(owner)
+        , m_waitsForEach(owner == TreeCopy::Owner::Kept && waitsOnlyForFiles(destinationFolder))
         , m_step(step)
         , m_leftOut(leftOut)
     {
@@ -290,6 +305,8 @@ private:
             copyAroundHoles(source, from, destination, to);
         copyBytes(source, from, destination, to, std::numeric_limits<qint64>::max());
         finish(from, destination, to.number(), info, info.st_mode & 01777);
+        if (m_waitsForEach && isLoss(fsync(to.number())))
+            destination.fail(Access::Writing);
         // Only now some disks on a network tell that they are full.
         if (!to.close())
             destination.fail(Access::Writing, writingError(destination.folder, errno));
@@ -394,6 +411,7 @@ private:
     }
 
     const TreeCopy::Owner m_owner;
+    const bool m_waitsForEach;
     const CopyStep& m_step;
     std::vector<FileError>* const m_leftOut;
     CopiedItems m_copied;
@@ -476,7 +494,7 @@ CopiedItems TreeCopy::run(const QString& source, const QString& destination, Own
     const HiddenItem incomplete(folder.number(), place.name);
     const Place temporary { folder.number(), incomplete.name(), destination };
     try {
-        Copier copier(owner, step, leftOut);
+        Copier copier(owner, folder.number(), step, leftOut);
         copier.copy(original, temporary);
         if (owner == Owner::Kept) {
             // It may take minutes, in which people go on working.
