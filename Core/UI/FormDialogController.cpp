@@ -254,6 +254,7 @@ void FormDialogController::show(
     QWidget* parent, OnLoad onLoad, OnSubmit onSubmit, OnCancel onCancel)
 {
     m_result.reset();
+    m_takesCorrections = false;
     m_onSubmitCallback = std::move(onSubmit);
     m_onCancelCallback = std::move(onCancel);
     DesktopWindows::openPanel(*m_panel, parent);
@@ -326,7 +327,7 @@ void FormDialogController::applyChanges()
 
 bool FormDialogController::holdsEntry(const FormField& field) const
 {
-    return m_panel->isVisible() && field.isFilledIn();
+    return !m_takesCorrections && field.isFilledIn();
 }
 
 void FormDialogController::updateField(const QString& fieldId, const Value& properties)

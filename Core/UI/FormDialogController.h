@@ -37,6 +37,9 @@ public:
     void showNonBlocking(OnLoad onLoad = {}, OnSubmit onSubmit = {}, OnCancel onCancel = {});
     /// Cancels an open form.
     void close();
+    /// The plugin works on what was entered. Until the form is back it may correct that. On the main
+    /// thread.
+    void takeCorrections() { m_takesCorrections = true; }
 
     /// Is this the window of an open form in which the user has entered something?
     static bool isFilledIn(const QWidget* window);
@@ -79,14 +82,14 @@ private:
     /// posted, and dropped when the form has gone by then.
     void onMainThread(Change change);
     void applyChanges();
-    /// Does the user go on with what was entered there? Between OK and the form's return the plugin
-    /// may correct it.
+    /// Has the user entered something there that stays?
     bool holdsEntry(const FormField& field) const;
     bool isLoading() const;
     void updateSubmitButtonState();
 
     QPointer<QDialog> m_panel;
     QPushButton* m_submitButton = nullptr;
+    bool m_takesCorrections = false;
     QList<Change> m_changes;
     /// In the order of the form; the window owns them.
     QList<FormField*> m_controls;

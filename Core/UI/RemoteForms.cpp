@@ -80,6 +80,14 @@ void RemoteForms::open(const QString& formId, FormDialogController& form,
         });
 }
 
+void RemoteForms::takeCorrections(const QString& formId)
+{
+    MainQueue::post([this, formId] {
+        if (const auto form = m_forms.value(formId))
+            form->takeCorrections();
+    });
+}
+
 void RemoteForms::reopen(const QString& formId)
 {
     MainQueue::post([this, formId] {

@@ -33,6 +33,8 @@ public:
     void updateField(const QString& formId, const QString& fieldId, const Value& properties);
     /// The same as a press on Cancel.
     void close(const QString& formId);
+    /// Lets `updateField` also replace what the user has entered, until `reopen`.
+    void takeCorrections(const QString& formId);
     /// Shows a submitted form again, with all that was entered, when that couldn't be used.
     void reopen(const QString& formId);
     /// Leaves one that has been opened again.

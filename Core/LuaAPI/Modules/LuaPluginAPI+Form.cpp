@@ -85,6 +85,8 @@ void pollFormEvents(const std::shared_ptr<LuaPluginAPI>& api, const QString& for
             const auto submitted = std::make_shared<SubmittedForm>(formId);
             // The form has gone, and nothing else would show that its time is still to come.
             api->postForUser([] {}, ProgressPanel::Cancelling::Impossible);
+            // Not sooner: a timer that still runs has other values, from before.
+            api->queue()->post([=] { RemoteForms::shared().takeCorrections(formId); });
             return callbacks.onSubmit.post({ event.data.value_or(Value::Dictionary()) },
                 [=, work = work](const LuaError& error) {
                     // Before the message, which lies in front of it.

@@ -709,6 +709,9 @@ private Q_SLOTS:
         form->setFieldValue("id", "y");
         QCOMPARE(form->collectValues(), onlyValue(R"("typed")"));
         QTest::keyClick(form->panel().focusWidget(), Qt::Key_Return);
+        form->setFieldValue("id", "y");
+        QCOMPARE(form->collectValues(), onlyValue(R"("typed")"));
+        form->takeCorrections();
         form->setFieldValue("id", "corrected");
         QCOMPARE(form->collectValues(), onlyValue(R"("corrected")"));
         // What is entered stays again when the form is back.
