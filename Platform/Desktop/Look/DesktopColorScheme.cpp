@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <array>
+#include <gio/gio.h>
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
@@ -55,10 +56,29 @@ std::optional<ColorScheme> themeScheme(const std::optional<XDisplay>& display)
     return name ? std::optional(schemeOfTheme(*name)) : std::nullopt;
 }
 
+/// GNOME's own setting, which has the portal's numbers. Others leave it at what it once was.
+GSettings* gnomeSettings()
+{
+    static auto* settings = []() -> GSettings* {
+        auto* source = g_settings_schema_source_get_default();
+        auto* schema = source && currentDesktop().contains("GNOME")
+            ? g_settings_schema_source_lookup(source, "org.gnome.desktop.interface", true)
+            : nullptr;
+        // GLib ends the program when a setting is missing.
+        if (!schema || !g_settings_schema_has_key(schema, "color-scheme"))
+            return nullptr;
+        return g_settings_new_full(schema, nullptr, nullptr);
+    }();
+    return settings;
+}
+
 /// Desktops such as Xfce have no such preference, only a theme.
 std::optional<ColorScheme> schemeFor(
     std::optional<uint> preference, const std::optional<XDisplay>& display)
 {
+    // Small installations of GNOME lack the portal.
+    if (auto* settings = preference ? nullptr : gnomeSettings())
+        preference = uint(g_settings_get_enum(settings, "color-scheme"));
     if (preference == Preference::Dark)
         return ColorScheme::Dark;
     if (preference == Preference::Light)
@@ -80,6 +100,9 @@ public:
             QStringLiteral("SettingChanged"), this,
             SLOT(settingChanged(QString, QString, QDBusVariant)));
         XSettings::follow([this] { tell(); });
+        if (auto* settings = gnomeSettings())
+            g_signal_connect_swapped(settings, "changed::color-scheme",
+                G_CALLBACK(+[](const Follower* follower) { follower->tell(); }), this);
     }
 
     void take(const QDBusMessage& reply)
