@@ -300,7 +300,10 @@ void FormDialogController::onMainThread(Change change)
 {
     if (MainQueue::isCurrent()) {
         m_changes.append(std::move(change));
-        return applyChanges();
+        // Otherwise it goes with those that wait already.
+        if (m_changes.size() == 1)
+            applyChanges();
+        return;
     }
     MainQueue::post([weak = weak_from_this(), change = std::move(change)] {
         if (const auto form = weak.lock())
