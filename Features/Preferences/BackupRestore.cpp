@@ -219,7 +219,7 @@ CloudStorage::Restored restoreBackup(const QString& collected, const QString& id
     const OtherComputer there(backup.places(), backup.maker().isSameAs(BackupMaker::own()));
     replacement.prepare(lastBackupAfter(backup, isWhole), there);
     if (!otherUser.isEmpty())
-        replacement.askBeforeWorkAsRoot();
+        replacement.withdrawPermissions();
     if (!isWhole || !leftOutLinks.isEmpty())
         replacement.makePlacesForPlugins();
     putInPlace(replacement, there);

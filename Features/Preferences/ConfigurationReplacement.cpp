@@ -346,9 +346,10 @@ void ConfigurationReplacement::prepare(const LastBackup& last, const OtherComput
     transaction.commit();
 }
 
-void ConfigurationReplacement::askBeforeWorkAsRoot() const
+void ConfigurationReplacement::withdrawPermissions() const
 {
     auto database = openCopy(incomingFolder() + '/' + BackupContents::databaseName());
+    database.exec("DELETE FROM plugin_consent");
     // Items are also made of templates.
     for (const auto* table : { "menu_items", "menu_templates" })
         Sql::execute(database,

@@ -21,8 +21,8 @@ public:
     /// Makes the new items fit this computer, which then remembers this of its backups. They come
     /// from there. Throws unless they are usable.
     void prepare(const LastBackup& last, const OtherComputer& there = OtherComputer({})) const;
-    /// What would run as root asks first, for a configuration that somebody else has made.
-    void askBeforeWorkAsRoot() const;
+    /// For a configuration that somebody else has made: work as root and plugins ask first.
+    void withdrawPermissions() const;
     /// For plugins whose folder is missing: an empty one keeps their menu items and data.
     void makePlacesForPlugins() const;
     /// Makes the exchange. No plugin may run meanwhile. When it throws, everything is as before.
