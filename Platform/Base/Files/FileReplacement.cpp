@@ -1,6 +1,7 @@
 #include "Platform/Base/Files/FileReplacement.h"
 
 #include "Platform/Base/Files/DiskWait.h"
+#include "Platform/Base/Files/ExtendedAttributesCopy.h"
 #include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
@@ -41,7 +42,6 @@ QByteArray behindLinks(QByteArray path)
 FileReplacement::FileReplacement(
     const QString& path, int newFileMode, Links links, WriteProtected old)
     : m_path(path)
-    , m_mode(newFileMode)
 {
     const auto target = links == Links::Followed ? behindLinks(pathBytes(path)) : pathBytes(path);
     if (target.isEmpty())
@@ -55,6 +55,7 @@ FileReplacement::FileReplacement(
     if (m_name.isEmpty())
         fail(EISDIR);
     struct stat info;
+    FileDescriptor oldFile;
     if (fstatat(m_folder.number(), m_name.constData(), &info, AT_SYMLINK_NOFOLLOW) == 0
         && !S_ISLNK(info.st_mode)) {
         if (!S_ISREG(info.st_mode))
@@ -63,17 +64,24 @@ FileReplacement::FileReplacement(
         if (old == WriteProtected::Refused
             && faccessat(m_folder.number(), m_name.constData(), W_OK, AT_EACCESS) != 0)
             fail(errno);
-        m_mode = info.st_mode & 07777;
+        m_oldMode = info.st_mode & 07777;
         m_owner = info.st_uid;
         m_group = info.st_gid;
         m_keepsOwner = m_owner != geteuid() || m_group != getegid();
+        constexpr int flags = O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
+        oldFile = FileDescriptor(openat(m_folder.number(), m_name.constData(), flags));
     }
     m_incomplete.emplace(m_folder.number(), m_name);
     constexpr int flags = O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC;
-    m_file
-        = FileDescriptor(openat(m_folder.number(), m_incomplete->name().constData(), flags, 0600));
+    m_file = FileDescriptor(openat(m_folder.number(), m_incomplete->name().constData(), flags,
+        m_oldMode ? 0600 : newFileMode));
     if (!m_file)
         fail(errno);
+    if (!oldFile)
+        return;
+    // Its tags, and its own list of who else may use it instead of the folder's.
+    fremovexattr(m_file.number(), "system.posix_acl_access");
+    copyExtendedAttributes(oldFile.number(), m_file.number());
 }
 
 FileReplacement::~FileReplacement()
@@ -91,8 +99,9 @@ void FileReplacement::write(const char* bytes, qsizetype count)
 void FileReplacement::finish()
 {
     const int file = m_file.number();
-    const bool hasMode
-        = m_keepsOwner ? setOwnerAndMode(file, m_owner, m_group, m_mode) : setMode(file, m_mode);
+    const bool hasMode = !m_oldMode
+        || (m_keepsOwner ? setOwnerAndMode(file, m_owner, m_group, *m_oldMode)
+                         : setMode(file, *m_oldMode));
     // Only when the file is closed some disks on a network tell that they are full.
     if (!hasMode || isLoss(fdatasync(file)) || !m_file.close()
         || renameat(m_folder.number(), m_incomplete->name().constData(), m_folder.number(),

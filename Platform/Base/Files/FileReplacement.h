@@ -18,9 +18,9 @@ public:
     /// What becomes of an old file that the user may not write.
     enum class WriteProtected { Refused, Replaced };
 
-    /// An existing file keeps its mode and owner. Throws a FileError, also when a folder lies
-    /// there.
-    explicit FileReplacement(const QString& path, int newFileMode = 0644,
+    /// An existing file keeps its mode, owner and tags. A new one has at most this mode, as far as
+    /// its folder and the user's mask allow. Throws a FileError, also when a folder lies there.
+    explicit FileReplacement(const QString& path, int newFileMode = 0666,
         Links links = Links::Followed, WriteProtected old = WriteProtected::Refused);
     ~FileReplacement();
     FileReplacement(const FileReplacement&) = delete;
@@ -41,7 +41,7 @@ private:
     QByteArray m_name;
     std::optional<HiddenItem> m_incomplete;
     FileDescriptor m_file;
-    int m_mode;
+    std::optional<int> m_oldMode;
     bool m_keepsOwner = false;
     uint m_owner = 0;
     uint m_group = 0;

@@ -117,9 +117,10 @@ public:
     /// Of a link its own date.
     static void setModified(const QString& path, const QDateTime& date);
     /// Writes beside the old file and renames over it, so that a failure leaves the old one. An
-    /// existing file keeps its mode and owner; a link stays, and the file behind it is replaced.
+    /// existing file keeps its mode, owner and tags; a link stays, and the file behind it is
+    /// replaced.
     static void replaceContents(
-        const QString& path, const QByteArray& contents, int newFileMode = 0644);
+        const QString& path, const QByteArray& contents, int newFileMode = 0666);
     /// Writes into the file itself, which is made when missing, or puts a new one in its place
     /// where the disk allows only that. Whoever reads it meanwhile can find it half written.
     static void writeContents(const QString& path, const QByteArray& contents);

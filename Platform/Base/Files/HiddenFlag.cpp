@@ -74,7 +74,7 @@ public:
         if (contents.isEmpty() && !Files::isLink(m_path))
             return Files::remove(m_path);
         using FileLinks = FileReplacement::Links;
-        FileReplacement file(m_path, 0644,
+        FileReplacement file(m_path, 0666,
             m_lastLink == LastLink::Refuse ? FileLinks::Replaced : FileLinks::Followed);
         file.write(contents.constData(), contents.size());
         // What root hides in a folder of the user's own, they show again without root.

@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/CopiedItems.h"
 #include "Platform/Base/Files/DiskPlaces.h"
 #include "Platform/Base/Files/DiskWait.h"
+#include "Platform/Base/Files/ExtendedAttributes.h"
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/FileOwner.h"
@@ -462,6 +463,28 @@ private Q_SLOTS:
             Files::copy(grades, copy);
             QCOMPARE(Files::attributes(copy)->permissions, owner == 0 ? 0660 : 0600);
         }
+    }
+
+    void replacedFilesStayAsOpenAsTheyWere()
+    {
+        const TestContainer container;
+        const auto marks = container.path("marks");
+        Files::replaceContents(marks, "old");
+        Files::setPermissions(marks, 0640);
+        ExtendedAttributes(marks).setValue("xdg.tags", "school");
+        // What "setfacl -d -m u::rwx,g::rwx,o::-" writes.
+        const auto rules
+            = QByteArray::fromHex("02000000 01000700ffffffff 04000700ffffffff 20000000ffffffff");
+        if (setxattr(pathBytes(container.path("")).constData(), "system.posix_acl_default",
+                rules.constData(), size_t(rules.size()), 0)
+            != 0)
+            QSKIP("This disk keeps no such rules.");
+        Files::replaceContents(marks, "new");
+        QCOMPARE(Files::attributes(marks)->permissions, 0640);
+        QCOMPARE(ExtendedAttributes(marks).value("xdg.tags"), "school");
+        // A new one is for those whom its folder names.
+        Files::replaceContents(container.path("new"), "text");
+        QCOMPARE(Files::attributes(container.path("new"))->permissions, 0660);
     }
 
     /// The image of a disk is far larger than what it takes.
@@ -1408,7 +1431,8 @@ private Q_SLOTS:
         const auto closed = folder.filePath("closed");
         const auto shared = folder.filePath("shared");
         Files::replaceContents(closed, "old", 0444);
-        Files::replaceContents(shared, "old", 0664);
+        Files::replaceContents(shared, "old");
+        Files::setPermissions(shared, 0664);
         const auto group = Files::attributes(shared)->group;
         // Where new files belong to another group, as far as this user can have that.
         constexpr gid_t nogroup = 65534;
