@@ -257,7 +257,13 @@ void FormDialogController::show(
     m_takesCorrections = false;
     m_onSubmitCallback = std::move(onSubmit);
     m_onCancelCallback = std::move(onCancel);
+    auto* text = qobject_cast<QLineEdit*>(m_panel->focusWidget());
+    const auto cursor = text && !text->hasSelectedText() ? text->cursorPosition() : -1;
     DesktopWindows::openPanel(*m_panel, parent);
+    // Qt has selected all of it, and what is typed next would replace what the user has entered
+    // before OK.
+    if (cursor >= 0)
+        text->setCursorPosition(cursor);
     // Marks the field that has the keys, as Tab does it.
     m_panel->setAttribute(Qt::WA_KeyboardFocusChange, !m_controls.isEmpty());
     MainQueue::post([weak = weak_from_this(), onLoad = std::move(onLoad)] {

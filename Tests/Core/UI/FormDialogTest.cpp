@@ -717,10 +717,9 @@ private Q_SLOTS:
         // What is entered stays again when the form is back.
         form->showNonBlocking();
         QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
-        control<QLineEdit>(form)->clear();
-        QTest::keyClicks(control<QLineEdit>(form), "again");
+        QTest::keyClicks(control<QLineEdit>(form), " again");
         form->setFieldValue("id", "z");
-        QCOMPARE(form->collectValues(), onlyValue(R"("again")"));
+        QCOMPARE(form->collectValues(), onlyValue(R"("corrected again")"));
     }
 
     /// A timer of the plugin may fill the field each second.
