@@ -159,8 +159,10 @@ void PluginBootstrap::run(LuaEngine& engine) const
         + ", version = " + literal(version) + ", author = " + literal(author)
         + ", description = " + literal(description) + " }");
     engine.execute("local _PluginClass = dofile(" + literal(mainScript) + R"lua()
-        if type(_PluginClass) ~= "table" or not _PluginClass.create then
+        if type(_PluginClass) ~= "table" then
             error("The script doesn't return its plugin, as in 'return MyPlugin'", 0)
+        elseif not _PluginClass.create then
+            error("What the script returns has to begin as 'local MyPlugin = Plugin:extend()'", 0)
         end
         local isMade, result = pcall(_PluginClass.create, _PluginClass)
         if isMade and type(result) == "table" then
