@@ -69,18 +69,25 @@ bool hasRules(int folder, const char* list)
     return getxattr(path.constData(), list, nullptr, 0) > 0;
 }
 
-/// The mode in which a copy in this folder begins. When the original has a list of who may do what,
-/// its group's rights stand there, and in the mode the most that anybody in the list may have.
-mode_t modeAtFirst(int original, mode_t mode, int folder)
+/// When the original has a list of who may do what, its group's rights stand there, and in the mode
+/// the most that anybody in the list may have. This is the mode without that list.
+mode_t modeWithoutRules(int original, mode_t mode)
 {
     std::array<quint16, 1 << 13> list;
     const auto size = fgetxattr(original, "system.posix_acl_access", list.data(), sizeof list);
     // Behind the version come the kind, the rights and the number of each.
     for (ssize_t entry = 2; entry * 2 < size; entry += 4) {
-        if (list[entry] == ACL_GROUP_OBJ && !hasRules(folder, "system.posix_acl_default"))
+        if (list[entry] == ACL_GROUP_OBJ)
             return mode & (~S_IRWXG | list[entry + 1] << 3);
     }
     return mode;
+}
+
+/// The mode in which a copy in this folder begins.
+mode_t modeAtFirst(int original, mode_t mode, int folder)
+{
+    const mode_t ownMode = modeWithoutRules(original, mode);
+    return ownMode != mode && hasRules(folder, "system.posix_acl_default") ? mode : ownMode;
 }
 
 /// Whether others may join in where the folder's copy is shared with them.
@@ -393,8 +400,8 @@ private:
         const bool isMove = m_owner == TreeCopy::Owner::Kept;
         // Before the attributes: a program loses its capabilities with its owner.
         const bool hasOwner = isMove && setOwner(to, info.st_uid, info.st_gid);
-        // Whoever had the original keeps no way into what belongs to somebody else now. Like any new
-        // item it has only the rights that its folder or the user's mask allow.
+        // Whoever had the original keeps no way into what belongs to somebody else now. Like any
+        // new item it has only the rights that its folder or the user's mask allow.
         const bool isTakenOver = !hasOwner && info.st_uid != geteuid();
         struct stat made;
         check(destination, fstat(to, &made));
@@ -404,8 +411,12 @@ private:
         const std::array times { info.st_atim, info.st_mtim };
         futimens(to, times.data());
         const bool keepsRights = !losesRights(from, info, to) && hasOwner;
-        const mode_t mode = isMove ? info.st_mode & (keepsRights ? 07777 : 01777)
-                                   : forWorkingOn(from, modeForCaller);
+        mode_t mode = isMove ? info.st_mode & (keepsRights ? 07777 : 01777)
+                             : forWorkingOn(from, modeForCaller);
+        // Not every disk keeps such a list.
+        const mode_t ownMode = modeWithoutRules(from, mode);
+        if (ownMode != mode && !hasRules(to, "system.posix_acl_access"))
+            mode = ownMode;
         if (!setMode(to, int(mode & allowed)))
             destination.fail(Access::Writing);
     }
