@@ -296,7 +296,7 @@ public:
     Writer(const QString& path, const QString& password, const TimeLimit& time)
         : m_path(path)
         , m_time(time)
-        , m_file(path, 0644, FileReplacement::Links::Replaced)
+        , m_file(path, 0666, FileReplacement::Links::Replaced)
         , m_archive(archive_write_new(), archive_write_free)
     {
         // An archive inside the folder that is packed doesn't hold itself, nor its older version.

@@ -91,17 +91,18 @@ void ExtractionFolder::addFolder(const Item& item)
     if (place.name.isEmpty())
         return;
     const auto* name = place.name.constData();
-    if (mkdirat(place.folder.number(), name, 0777) != 0 && errno != EEXIST)
+    // Its owner can always put something in and delete it again.
+    const mode_t mode = S_IRWXU | (item.permissions & 0777);
+    // One that is there already stays as open as it was to those who share it.
+    if (mkdirat(place.folder.number(), name, mode) != 0 && errno != EEXIST)
         fail(item.name, errno);
     const FileDescriptor folder(
         openat(place.folder.number(), name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
     if (!folder)
         fail(item.name, errno);
-    if (m_restoresOwners && fchown(folder.number(), item.owner, item.group) != 0)
-        fail(item.name, errno);
-    // Its owner can always put something in and delete it again.
-    const int permissions = m_restoresOwners ? item.permissions : (item.permissions & 0777) | 0700;
-    if (!setMode(folder.number(), permissions))
+    if (m_restoresOwners
+        && (fchown(folder.number(), item.owner, item.group) != 0
+            || !setMode(folder.number(), item.permissions)))
         fail(item.name, errno);
     if (item.modified)
         m_folders.push_back(item);
@@ -113,9 +114,12 @@ void ExtractionFolder::addFile(const Item& item, const Read& read)
     if (place.name.isEmpty())
         fail(item.name, EISDIR);
     replace(place, item.name, [&](int folder, const char* name) {
+        // The user's mask holds also for what somebody else has packed.
+        const mode_t mode = 0600 | (m_restoresOwners ? 0 : item.permissions & 0777);
         FileDescriptor file(
-            openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, 0600));
-        if (!file)
+            openat(folder, name, O_WRONLY | O_CREAT | O_EXCL | O_NOFOLLOW | O_CLOEXEC, mode));
+        struct stat made;
+        if (!file || fstat(file.number(), &made) != 0)
             return -1;
         std::vector<char> buffer(256 * 1024);
         while (const auto size = read(buffer.data(), buffer.size())) {
@@ -124,7 +128,8 @@ void ExtractionFolder::addFile(const Item& item, const Read& read)
         }
         if (m_restoresOwners && fchown(file.number(), item.owner, item.group) != 0)
             fail(item.name, errno);
-        if (!setMode(file.number(), item.permissions & (m_restoresOwners ? 07777 : 0777)))
+        const auto allowed = m_restoresOwners ? 07777 : made.st_mode & 0777;
+        if (!setMode(file.number(), item.permissions & int(allowed)))
             fail(item.name, errno);
         if (item.modified)
             futimens(file.number(), times(*item.modified).data());

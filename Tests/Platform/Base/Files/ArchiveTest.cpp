@@ -463,6 +463,28 @@ private Q_SLOTS:
         chmod(qPrintable(container.path("source/closed")), 0700);
     }
 
+    void unpackedItemsAreOnlyAsOpenAsOthers()
+    {
+        const TestContainer container;
+        Files::makeFolder(container.path("source/open"));
+        Files::replaceContents(container.path("source/open/file"), "text");
+        Files::setPermissions(container.path("source/open"), 0777);
+        Files::setPermissions(container.path("source/open/file"), 0666);
+        const auto archive = container.path("a.tar");
+        tar({ "-C", container.path("source"), "-cf", archive, "." });
+        const auto target = container.path("target");
+        Files::makeFolder(target);
+        Files::setPermissions(target, 02775);
+        Archive::extract(archive, target);
+        // The folder's group is handed on.
+        QCOMPARE(Files::attributes(target + "/open")->permissions, 02755);
+        QCOMPARE(Files::attributes(target + "/open/file")->permissions, 0644);
+        // Colleagues may have been let in since.
+        Files::setPermissions(target + "/open", 02775);
+        Archive::extract(archive, target);
+        QCOMPARE(Files::attributes(target + "/open")->permissions, 02775);
+    }
+
 private:
     const bool m_isChinese = qputenv("LANGUAGE", "zh");
 };
