@@ -13,7 +13,8 @@ RestoreChoice::Item itemOf(const CloudBackups::Backup& backup, const QString& te
     const auto& other = backup.otherUser;
     return { backup.identity,
         other.isEmpty() ? text : localized("%@，来自用户「%@」", text, PlainText::isolated(other)),
-        backup.date, !other.isEmpty() };
+        backup.date, !other.isEmpty(),
+        !backup.maker.account.isEmpty() && backup.maker.account != BackupMaker::own().account };
 }
 
 QList<RestoreChoice::Item> itemsOf(const QList<CloudBackups::Backup>& replacedConfigurations)
@@ -25,6 +26,14 @@ QList<RestoreChoice::Item> itemsOf(const QList<CloudBackups::Backup>& replacedCo
     return items;
 }
 
+}
+
+QString RestoreChoice::proposed() const
+{
+    const auto& first = items.first();
+    // A single one is named in the question.
+    const bool isUnclear = first.isOfOther || (first.mayBeOfOther && items.size() > 1);
+    return isUnclear ? QString() : first.identity;
 }
 
 RestoreChoice RestoreChoice::withoutCloud()

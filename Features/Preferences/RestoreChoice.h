@@ -15,6 +15,8 @@ struct RestoreChoice {
         QDateTime date;
         /// Has somebody else put it into the cloud folder? Then only the user may choose it.
         bool isOfOther = false;
+        /// Was it made under another account name? Families share a cloud folder.
+        bool mayBeOfOther = false;
     };
 
     /// The likely one first, those of others last.
@@ -24,6 +26,9 @@ struct RestoreChoice {
     bool hasCloudFolder = true;
     /// Why the cloud folder can't be read, if it is there.
     QString failure {};
+
+    /// What is restored unless the user chooses another one. Empty when they have to choose.
+    QString proposed() const;
 
     /// Reads the cloud folder. Throws when it can't, and there is nothing on this computer either.
     static RestoreChoice present();

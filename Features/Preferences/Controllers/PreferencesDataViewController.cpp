@@ -353,11 +353,9 @@ void PreferencesDataViewController::askBeforeRestoring(const RestoreChoice& choi
             += "\n\n" + (choice.failure.isEmpty() ? missingFolderText() : choice.failure);
     else if (!choice.hasBackup)
         question.detail += "\n\n" + noBackupText();
-    const auto& proposed = items.first();
-    const auto identity
-        = std::make_shared<QString>(proposed.isOfOther ? QString() : proposed.identity);
-    if (items.size() == 1 && !proposed.isOfOther) {
-        question.detail += "\n\n" + localized("要恢复的是：%@。", proposed.text);
+    const auto identity = std::make_shared<QString>(choice.proposed());
+    if (items.size() == 1 && !identity->isEmpty()) {
+        question.detail += "\n\n" + localized("要恢复的是：%@。", items.first().text);
     } else {
         question.detail += "\n\n" + localized("请选择要恢复的一份：");
         question.accessory = [=] { return makeList(items, identity); };

@@ -1380,7 +1380,9 @@ return Tool
             { "/home/otto" }, "another" };
         record.store(documents() + "/Tevolta.db");
         const auto theirs = present();
-        QVERIFY(inBackground(RestoreChoice::present).items.first().text.contains("（otto）"));
+        const auto choice = inBackground(RestoreChoice::present);
+        QVERIFY(choice.items.first().text.contains("（otto）"));
+        QCOMPARE(QStringList(choice.proposed()), theirs);
         // The question would reach far beyond the screen.
         const BackupMaker joker { QString(9999, 'W'), QString(9999, 'W'), "joker" };
         QVERIFY(LastBackup::describe(joker, record.date).size() < 150);
@@ -1390,6 +1392,7 @@ return Tool
             QCOMPARE(backup(), "");
             const auto mine = LastBackup::stored().identity;
             QCOMPARE(present(), QStringList(mine) + theirs);
+            QCOMPARE(inBackground(RestoreChoice::present).proposed(), QString());
             if (!before.isEmpty())
                 Files::copy(container() + "/Earlier/" + before, separate() + '/' + before);
             QCOMPARE(present(), QStringList(mine) + theirs);
