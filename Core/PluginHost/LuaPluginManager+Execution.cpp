@@ -37,7 +37,11 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
     const std::optional<QString>& targetedURL, const QStringList& selectedURLs,
     const QString& privilege)
 {
-    refuseWhileAskingAboutOthers(pluginId, selectedURLs);
+    const auto folder = targetedURL.value_or(QString());
+    // On the empty space of a folder the entry is for that.
+    const auto chosen
+        = selectedURLs.isEmpty() && !folder.isEmpty() ? QStringList(folder) : selectedURLs;
+    refuseWhileAskingAboutOthers(pluginId, chosen);
     const bool isWaiting = bringQuestionToFront(pluginId);
     const auto click = [&] {
         std::scoped_lock lock(m_stateLock);
@@ -46,7 +50,7 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
         };
         if (isWaiting && std::ranges::any_of(m_clicks, isSame))
             throw PluginActionDropped(pluginId);
-        return m_clicks.insert(m_clicks.end(), { pluginId, menuId, selectedURLs });
+        return m_clicks.insert(m_clicks.end(), { pluginId, menuId, chosen });
     }();
     const auto end = qScopeGuard([&] {
         std::scoped_lock lock(m_stateLock);
@@ -71,7 +75,7 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
     const auto loaded = loadedEnvironment();
 
     const auto outcome = loaded->callHandlerAndWait(
-        menuId, { selectedURLs, targetedURL.value_or(QString()) }, privilege, refused);
+        menuId, { selectedURLs, folder }, privilege, refused);
     if (!outcome) {
         Log::error(
             "[LuaPluginManager] executePlugin timed out: ", pluginId, " menu '", menuId, "'");

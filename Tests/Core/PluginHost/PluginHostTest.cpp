@@ -54,12 +54,12 @@ class PluginHostTest : public QObject {
     /// Runs the entry in the background, as a click does. Answers its failure once it has ended.
     static Answer<QString> choose(
         LuaPluginManager& host, const QString& id, const QString& entry = "go",
-        const QStringList& files = {})
+        const QStringList& files = {}, const QString& folder = {})
     {
         const Answer<QString> end;
-        GlobalQueue::post([&host, id, entry, files, end] {
+        GlobalQueue::post([&host, id, entry, files, folder, end] {
             end.give(Outcome<Value>::of([&] {
-                return host.executePlugin(id, entry, {}, files, "user");
+                return host.executePlugin(id, entry, folder, files, "user");
             }).errorText());
         });
         return end;
@@ -507,18 +507,27 @@ private Q_SLOTS:
         QCOMPARE(PluginConsentManager::shared().consent("test.question", "shell"), std::nullopt);
     }
 
-    void aQuestionIsForTheFilesOfItsClick()
+    void aQuestionIsForWhatWasChosen_data()
     {
+        QTest::addColumn<QStringList>("firstFiles");
+        QTest::addColumn<QStringList>("secondFiles");
+        QTest::newRow("files") << QStringList("/a") << QStringList("/b");
+        QTest::newRow("the empty space of folders") << QStringList() << QStringList();
+    }
+    void aQuestionIsForWhatWasChosen()
+    {
+        QFETCH(QStringList, firstFiles);
+        QFETCH(QStringList, secondFiles);
         InstalledPlugin plugin("test.name", R"(
             self:registerHandler("go", function(_, context)
                 app.dialog.form { title = "New Name", fields = { { type = "label", text = "?" } } }
-                note(context.selectedFiles[1])
+                note(context.selectedFiles[1] or context.currentDirectory)
             end))");
         const Substitute<AlertPresenter> windows(AlertPresenter::real());
         LuaPluginManager host;
-        const auto first = choose(host, "test.name", "go", { "/a" });
+        const auto first = choose(host, "test.name", "go", firstFiles, "/a");
         QTRY_VERIFY(UserActs::openDialog("New Name"));
-        const auto second = choose(host, "test.name", "go", { "/b" });
+        const auto second = choose(host, "test.name", "go", secondFiles, "/b");
         QTRY_VERIFY(UserActs::openAlert("「Test」还在等待您的回答"));
         UserActs::press(*UserActs::openAlert("「Test」还在等待您的回答"), "好");
         QVERIFY(inBackground([&] { return second.wait(); }).contains("Dropped"));
