@@ -7,6 +7,7 @@
 #include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/FolderReader.h"
 #include "Platform/Base/Files/HiddenItem.h"
+#include "Platform/Base/Files/LeftToItsComputer.h"
 #include "Platform/Base/Files/LinkMaking.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RunningCopies.h"
@@ -268,6 +269,10 @@ private:
             // What the disk can't hold has to be changed where it is. Nothing stays of the copy.
             const FileError ofOriginal(FileError::Code(reason.code()), reason.systemError,
                 reason.path == destination.path ? source.path : reason.path);
+            // Where others work, their programs delete some all the time. Nobody misses them.
+            const bool isNote = ofOriginal.path == source.path && isLeftToItsComputer(source.path);
+            if (isNote && reason.systemError == ENOENT && m_owner == TreeCopy::Owner::Caller)
+                return;
             if (!m_leftOut)
                 throw ofOriginal;
             m_leftOut->push_back(ofOriginal);

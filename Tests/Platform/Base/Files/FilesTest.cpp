@@ -487,6 +487,24 @@ private Q_SLOTS:
         QCOMPARE(Files::attributes(container.path("new"))->permissions, 0660);
     }
 
+    void copiesDoWithoutLocksThatGoMeanwhile()
+    {
+        const TestContainer container;
+        const auto source = container.path("source");
+        Files::makeFolder(source);
+        QStringList locks;
+        for (int number = 0; number < 5; ++number) {
+            locks.append(source + QStringLiteral("/.~lock.%1.odt#").arg(number));
+            Files::createFile(locks.last(), "name");
+        }
+        Files::copy(source, container.path("copy"), [&](qint64) {
+            while (!locks.isEmpty())
+                QFile::remove(locks.takeFirst());
+            return true;
+        });
+        QVERIFY(Files::list(container.path("copy")).size() <= 1);
+    }
+
     /// The image of a disk is far larger than what it takes.
     void holesStayHoles_data() { copiesAndMovesAFolder_data(); }
     void holesStayHoles()
