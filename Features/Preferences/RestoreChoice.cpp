@@ -84,8 +84,9 @@ RestoreChoice RestoreChoice::withCloud()
     items += itemsOf(replaced);
     if (items.isEmpty())
         storage.requireReadableBackups();
-    std::ranges::stable_sort(
-        items.begin() + backups.size(), items.end(), std::greater(), &Item::date);
+    const auto earlierItems = std::ranges::subrange(items.begin() + backups.size(), items.end());
+    std::ranges::stable_sort(earlierItems, std::greater(), &Item::date);
+    std::ranges::stable_sort(earlierItems, {}, &Item::mayBeOfOther);
 
     // Who has just backed up wants what another computer has.
     if (backups.size() > 1 && storage.isUnchangedByUser(backups.first().identity)

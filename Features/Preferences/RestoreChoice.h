@@ -19,7 +19,8 @@ struct RestoreChoice {
         bool mayBeOfOther = false;
     };
 
-    /// The likely one first, those of others last.
+    /// The likely one first, those of others last. Among the earlier ones that holds for all that
+    /// may be of others.
     QList<Item> items;
     /// False when all of them lie on this computer.
     bool hasBackup = false;

@@ -662,30 +662,6 @@ return Tool
         inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
     }
 
-    void whatAnotherUserHasAllowedIsAskedAnew()
-    {
-        if (geteuid() != 0)
-            QSKIP("Only root can give files away");
-        auto& consents = PluginConsentManager::shared();
-        consents.setConsent(pluginId, "shell", true);
-        TestContainer::emptyMenus();
-        MenuItem item("root", ActionType::script);
-        item.execPrivilege = ExecPrivilege::root;
-        MenuManager::shared().save(item);
-        QCOMPARE(backup(), "");
-        mark("present");
-        const auto identity = present().first();
-        constexpr uid_t otherUser = 1;
-        for (const auto& folder : { documents(), separate() + '/' + identity })
-            QCOMPARE(chown(qPrintable(folder + "/Tevolta.db"), otherUser, otherUser), 0);
-        QVERIFY(inBackground(RestoreChoice::present).items.last().isOfOther);
-
-        QCOMPARE(restore(Missing::Refused, identity), "");
-        QCOMPARE(MenuManager::shared().fetchAll().first().execPrivilege, ExecPrivilege::ask);
-        QCOMPARE(consents.consent(pluginId, "shell"), std::nullopt);
-        startAnew();
-    }
-
     void passwordsOutlastARestoreWithoutTheirPlugin()
     {
         QCOMPARE(backup(), "");
@@ -1320,6 +1296,8 @@ return Tool
         AppDatabase::shared().write([](SQLite::Database& database) {
             database.exec("UPDATE menu_items SET exec_privilege = 'root'");
         });
+        auto& consents = PluginConsentManager::shared();
+        consents.setConsent(pluginId, "shell", true);
         QCOMPARE(backup(), "");
         const auto theirs = present().first();
         QVERIFY(theirs != mine);
@@ -1333,6 +1311,7 @@ return Tool
         QCOMPARE(restore(Missing::Refused, theirs), "");
         QCOMPARE(itemsFor("root"), 0);
         QVERIFY(itemsFor("ask") > 0);
+        QCOMPARE(consents.consent(pluginId, "shell"), std::nullopt);
         QCOMPARE(restore(Missing::Refused, mine), "");
     }
 
