@@ -105,7 +105,8 @@ void runStep(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const V
         return finish(api, task);
     LuaEngine::Step step {};
     try {
-        step = api.engine().resumeCoroutine(task->coroutineRef, values);
+        task->context.run(
+            api, [&] { step = api.engine().resumeCoroutine(task->coroutineRef, values); });
     } catch (const LuaError& error) {
         PluginLogger::shared().error(api.pluginId(),
             "Task " + QString::number(task->id) + " failed: " + api.explained(error).text());

@@ -3,8 +3,6 @@
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Platform/Base/Log.h"
 
-#include <QScopeGuard>
-
 namespace {
 
 QString luaTypeName(const Value& value)
@@ -31,8 +29,7 @@ PluginCallback::PluginCallback(
     , m_typeName(m_function ? QStringLiteral("function") : luaTypeName(options.value(key)))
     , m_logTag(std::move(logTag))
     , m_api(api.weak_from_this())
-    , m_selectedFiles(api.selectedFiles())
-    , m_currentDirectory(api.currentDirectory())
+    , m_context(api)
 {
 }
 
@@ -48,12 +45,8 @@ void PluginCallback::post(
     if (!api)
         return;
     api->queue()->post([=, callback = *this] {
-        const auto files = api->selectedFiles();
-        const auto folder = api->currentDirectory();
-        api->setContext(callback.m_selectedFiles, callback.m_currentDirectory);
-        const auto end = qScopeGuard([&] { api->setContext(files, folder); });
         try {
-            callback.m_function->call(arguments);
+            callback.m_context.run(*api, [&] { callback.m_function->call(arguments); });
         } catch (const LuaError& error) {
             Log::error(callback.m_logTag, " Failed to call callback: ", error);
             if (failed)

@@ -1,12 +1,12 @@
 #pragma once
 
 #include "Core/Lua/LuaArguments.h"
+#include "Core/LuaAPI/KeptContext.h"
 
 class LuaPluginAPI;
 
 /// What a plugin has given as a callback in a table of options. Anything but a function is never
-/// called; the log tells what it was. The callback works on what the plugin worked on when it gave
-/// it: people may choose entries for other files before they answer a form.
+/// called; the log tells what it was.
 class PluginCallback {
 public:
     /// `logTag` begins the module's log lines, such as "[LuaPluginAPI+Progress]".
@@ -26,6 +26,5 @@ private:
     QString m_typeName;
     QString m_logTag;
     std::weak_ptr<LuaPluginAPI> m_api;
-    QStringList m_selectedFiles;
-    QString m_currentDirectory;
+    KeptContext m_context;
 };

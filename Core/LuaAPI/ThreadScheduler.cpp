@@ -29,10 +29,11 @@ void ThreadTask::cancel()
         takeBack();
 }
 
-std::shared_ptr<ThreadTask> ThreadScheduler::createTask(qint64 coroutineRef)
+std::shared_ptr<ThreadTask> ThreadScheduler::createTask(
+    qint64 coroutineRef, const KeptContext& context)
 {
     auto task = std::make_shared<ThreadTask>(
-        ThreadTask { .id = ++m_lastId, .coroutineRef = coroutineRef });
+        ThreadTask { .id = ++m_lastId, .coroutineRef = coroutineRef, .context = context });
     m_tasks[task->id] = task;
     return task;
 }

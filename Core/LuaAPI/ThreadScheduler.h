@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/LuaAPI/KeptContext.h"
 #include "Platform/Base/Values/Value.h"
 
 #include <functional>
@@ -25,6 +26,7 @@ struct ThreadTask {
 
     const qint64 id;
     const qint64 coroutineRef;
+    const KeptContext context;
     ThreadTaskState state = ThreadTaskState::Pending;
     /// What the coroutine returned or, with a plain yield, ended with.
     Value result = {};
@@ -41,7 +43,7 @@ struct ThreadTask {
 /// no task moves on while a function of the plugin waits.
 class ThreadScheduler {
 public:
-    std::shared_ptr<ThreadTask> createTask(qint64 coroutineRef);
+    std::shared_ptr<ThreadTask> createTask(qint64 coroutineRef, const KeptContext& context);
     /// None for an id that isn't in the table.
     std::shared_ptr<ThreadTask> task(qint64 id) const;
     /// The one whose step runs now.

@@ -4,7 +4,7 @@
 ---@class app.context
 app.context = {}
 
----All that is selected, as in `context.selectedFiles` of the entry's function. The callbacks of a form, progress panel or page that the function has opened get the same. For all that comes later, such as timers, take it at once: another entry, or the next look at the panel's menu, replaces it.
+---All that is selected, as in `context.selectedFiles` of the entry's function. The callbacks of a form, progress panel or page that the function has opened get the same, and so do its tasks in `app.thread`. For all that comes later, such as timers, take it at once: another entry, or the next look at the panel's menu, replaces it.
 ---```lua
 ---for _, path in ipairs(app.context.selectedFiles()) do app.log.info(path) end
 ---```

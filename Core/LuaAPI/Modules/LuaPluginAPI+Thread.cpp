@@ -68,7 +68,8 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
         Log::error("[Thread] Too many active coroutines (limit: 16)");
         return LuaResult::failure("Too many active coroutines (limit: 16)");
     }
-    const auto task = scheduler.createTask(api.engine().createCoroutine(*function));
+    const auto task
+        = scheduler.createTask(api.engine().createCoroutine(*function), KeptContext(api));
     task->work = PluginWork::leftToLater(api.dialogs());
     planCoroutineStep(api, task);
     return task->id;

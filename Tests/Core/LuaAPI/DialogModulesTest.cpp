@@ -247,7 +247,7 @@ private Q_SLOTS:
         QVERIFY(!openDialog("Marks"));
     }
 
-    void aFormIsForTheFilesOfItsEntry()
+    void formsAndTasksAreForTheFilesOfTheirEntry()
     {
         PluginSandbox sandbox;
         const auto choose = [&](const QString& file) {
@@ -257,10 +257,14 @@ private Q_SLOTS:
         sandbox.run(R"lua(
             app.dialog.form { title = "Tag", fields = { { type = "text", id = "tag", label = "Tag" } },
                 onSubmit = function() tagged = app.context.selectedFiles() end }
+            app.thread.create(function()
+                while not tagged do app.thread.sleep(1) end
+                counted = app.context.selectedFiles()
+            end)
         )lua");
         choose("second");
         QVERIFY(press(*openDialog("Tag"), "确定"));
-        QTRY_COMPARE(sandbox.result("return tagged"), R"(["first"])");
+        QTRY_COMPARE(sandbox.result("return { tagged, counted }"), R"([["first"],["first"]])");
         QCOMPARE(sandbox.result("return app.context.selectedFiles()"), R"(["second"])");
     }
 
