@@ -202,9 +202,9 @@ void BaseInspectorView::addGeneralRows(InspectorPage& page)
 {
     page.addHeading(localized("基本设置"));
     auto* title = makeTitleField();
-    page.follow(&MenuItem::title, [this, title](const QString&) {
-        // What is being typed may itself have a translation.
-        if (title->window()->focusWidget() != title)
+    page.follow(&MenuItem::title, [this, title](const QString& stored) {
+        // What is being typed stays as it is: it may itself have a translation.
+        if (title->window()->focusWidget() != title && title->text() != stored)
             title->setText(displayTitle(m_viewModel->formData.value()));
     });
     page.addCaptioned(localized("标题"), title);
