@@ -56,7 +56,8 @@ void bringIntoSight(QWidget& control)
     // A page may lie in another one.
     for (auto* around = control.parentWidget(); around; around = around->parentWidget()) {
         auto* page = qobject_cast<QScrollArea*>(around);
-        if (page && page->widget() && page->widget()->isAncestorOf(&control))
+        const auto* contents = page ? page->widget() : nullptr;
+        if (contents && contents != &control && contents->isAncestorOf(&control))
             show(control, *page);
     }
 }

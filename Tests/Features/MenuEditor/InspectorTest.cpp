@@ -406,6 +406,16 @@ private Q_SLOTS:
         QCOMPARE(control<QLineEdit>(inspector, "目标文件夹").text(), "~/Files");
     }
 
+    void aClickBesideAFieldTakesTheKeys()
+    {
+        auto& inspector = open(MenuItem("Item", ActionType::copyTo));
+        auto& title = control<QLineEdit>(inspector, "标题");
+        title.setFocus();
+        auto* page = title.parentWidget();
+        QTest::mouseClick(page, Qt::LeftButton, {}, { 2, 2 });
+        QCOMPARE(inspector.window()->focusWidget(), page);
+    }
+
     void aChosenFolderNamesANewItem()
     {
         ScriptedFilePanels panels;

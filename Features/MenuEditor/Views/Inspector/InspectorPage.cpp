@@ -33,6 +33,8 @@ InspectorPage::InspectorPage(std::shared_ptr<InspectorViewModel> viewModel)
     m_column->setContentsMargins(inset, topInset, inset, inset);
     m_column->setSpacing(0);
     m_column->setAlignment(Qt::AlignTop);
+    // Who just misses a field and empties it would else delete in the menu.
+    setFocusPolicy(Qt::ClickFocus);
 }
 
 void InspectorPage::add(QWidget* row, int gap)
