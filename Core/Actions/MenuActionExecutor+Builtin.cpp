@@ -39,6 +39,7 @@
 #include <QCoreApplication>
 #include <QFileInfo>
 #include <QLocale>
+#include <QRegularExpression>
 #include <sysexits.h>
 #include <unistd.h>
 
@@ -60,12 +61,19 @@ QStringList requiredItems(const MenuContext& context)
     return items;
 }
 
+/// In a name. Pasted into a terminal, it would end a command and begin another.
+const QRegularExpression& lineBreak()
+{
+    static const QRegularExpression expression(QStringLiteral("[\\r\\n]"));
+    return expression;
+}
+
 QString copyPaths(const MenuItem&, const MenuContext& context)
 {
     auto paths = requiredItems(context);
     for (auto& path : paths) {
         // No text can hold such a path, but every one the address that leads there.
-        if (!pathBytes(path).isValidUtf8())
+        if (!pathBytes(path).isValidUtf8() || path.contains(lineBreak()))
             path = QString::fromLatin1(FileAddress::ofPath(path));
     }
     Pasteboard::shared().setText(paths.join('\n'));
@@ -76,7 +84,8 @@ QString copyFileNames(const MenuItem&, const MenuContext& context)
 {
     QStringList names;
     for (const auto& path : requiredItems(context))
-        names.append(shownNames(path.section('/', -1, -1, QString::SectionSkipEmpty)));
+        names.append(shownNames(path.section('/', -1, -1, QString::SectionSkipEmpty))
+                         .replace(lineBreak(), " "));
     Pasteboard::shared().setText(names.join('\n'));
     return {};
 }

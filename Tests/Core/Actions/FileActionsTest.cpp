@@ -771,6 +771,8 @@ private Q_SLOTS:
         QCOMPARE(clipboard->text(), QFileInfo(files.first()).path());
         QVERIFY(actions.run(builtin(BuiltinOperation::copyPath), { pathText("/tmp/caf\xe9") }));
         QCOMPARE(clipboard->text(), "file:///tmp/caf%E9");
+        QVERIFY(actions.run(builtin(BuiltinOperation::copyPath), { "/tmp/a\nreboot\n" }));
+        QCOMPARE(clipboard->text(), "file:///tmp/a%0Areboot%0A");
         QVERIFY(actions.run(builtin(BuiltinOperation::copyFilename), files));
         QCOMPARE(clipboard->text(), "a b.txt\n中文");
         QVERIFY(actions.run(builtin(BuiltinOperation::copyFilename), { pathText("/tmp/caf\xe9") }));
