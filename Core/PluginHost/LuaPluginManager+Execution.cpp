@@ -46,7 +46,7 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
     const auto click = [&] {
         std::scoped_lock lock(m_stateLock);
         const auto isSame = [&](const Click& other) {
-            return other.pluginId == pluginId && other.menuId == menuId;
+            return other.pluginId == pluginId && other.menuId == menuId && other.files == chosen;
         };
         if (isWaiting && std::ranges::any_of(m_clicks, isSame))
             throw PluginActionDropped(pluginId);

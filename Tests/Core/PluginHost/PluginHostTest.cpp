@@ -493,8 +493,10 @@ private Q_SLOTS:
         PluginConsentManager::shared().revoke("test.question", "shell");
         const auto other = click();
         QTRY_COMPARE(questions(), 1);
+        const auto forFile = choose(host, "test.question", "go", { "/file" });
         PluginConsentManager::shared().setConsent("test.question", "shell", true);
         QCOMPARE(inBackground([&] { return other.wait(); }), "");
+        QCOMPARE(inBackground([&] { return forFile.wait(); }), "");
         QTRY_COMPARE(questions(), 0);
 
         PluginConsentManager::shared().revoke("test.question", "shell");
