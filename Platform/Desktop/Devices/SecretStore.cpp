@@ -36,7 +36,9 @@ Owned<GHashTable> attributes(const QString& service, const QString& account)
 /// Logs the keyring's own words and throws.
 [[noreturn]] void fail(GError* error)
 {
-    const bool isLocked = !error || g_error_matches(error, SECRET_ERROR, SECRET_ERROR_IS_LOCKED);
+    // Who chooses no password for a new keyring gets none, and the call finds nobody to take it.
+    const bool isLocked = !error || g_error_matches(error, SECRET_ERROR, SECRET_ERROR_IS_LOCKED)
+        || g_error_matches(error, G_DBUS_ERROR, G_DBUS_ERROR_UNKNOWN_METHOD);
     Log::error("[SecretStore] ", error ? error->message : "The keyring stays locked");
     g_clear_error(&error);
     throw SecretStoreError(isLocked ? SecretStoreError::Locked : SecretStoreError::Unavailable);
