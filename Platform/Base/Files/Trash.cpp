@@ -86,8 +86,9 @@ TrashFolder trashFor(const QString& folder, const QString& path)
         return { .path = ofUser, .top = {} };
     const auto top = topOf(folder);
     const auto ofDisk = trashOfDisk(top);
+    // On many disks people may write into their own folder only.
     if (!ofDisk)
-        fail(::access(pathBytes(top).constData(), W_OK) != 0 ? errno : EACCES, path);
+        fail(::access(pathBytes(folder).constData(), W_OK) != 0 ? errno : ENOMEDIUM, path);
     return { .path = *ofDisk, .top = top };
 }
 

@@ -1673,7 +1673,8 @@ private Q_SLOTS:
         Files::makeFolder(trash);
         for (const auto* folder : { "/files", "/info" }) {
             Files::makeLink(trash + folder, container.path());
-            QCOMPARE(codeOf([&] { Trash::take(file); }), FileError::WriteNoPermission);
+            QCOMPARE(failureOf([&] { Trash::take(file); }),
+                "「holiday.desktop」所在的磁盘不允许创建回收站，所以无法移到回收站。");
             Files::remove(trash + folder);
         }
         QCOMPARE(Files::list(container.path()), QStringList());
