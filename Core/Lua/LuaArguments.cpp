@@ -146,13 +146,16 @@ void LuaArguments::noteUse(const qsizetype& index) const
         m_call->noteArgument(index, true);
 }
 
-QList<qsizetype> LuaArguments::unusedPositions() const
+QList<qsizetype> LuaArguments::unusedPositions(bool hasEnded) const
 {
     QList<qsizetype> positions;
     for (qsizetype index = 0; m_call && index < m_values.size(); ++index) {
         const auto& value = m_values[index];
         // An empty table may be meant as a list.
         const bool isEmpty = value.isNull() || value == Value::Dictionary();
+        // Numbers also come unasked: `gsub` answers one behind its text.
+        if (hasEnded && (value.text() || value.list()))
+            m_call->noteArgument(index, false);
         if (!isEmpty && m_call->isUnusedArgument(index))
             positions.append(index);
     }

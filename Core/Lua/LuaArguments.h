@@ -153,8 +153,9 @@ public:
     {
         return m_call ? m_call->unreadOptions() : QMap<QString, bool>();
     }
-    /// The positions of values that were of no use, since they are of another kind.
-    QList<qsizetype> unusedPositions() const;
+    /// The positions of values that were of no use, since they are of another kind, or since the
+    /// function has ended without a look at them.
+    QList<qsizetype> unusedPositions(bool hasEnded) const;
 
     /// The first arguments, of these types: `const auto [path, size] = arguments.all<QString,
     /// double>("Missing path or size argument")`. Throws the complaint unless each is there.

@@ -189,7 +189,7 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
             noteOnce(name + ": A list must have no nil in it");
         } else {
             // The first one of methods is the handle.
-            for (const auto position : arguments.unusedPositions())
+            for (const auto position : arguments.unusedPositions(!result.isFailure()))
                 noteOnce(name + " doesn't use " + unused(arguments.values()[position])
                     + " it gets as argument " + QString::number(module ? position + 1 : position));
         }

@@ -179,6 +179,11 @@ private Q_SLOTS:
             << QStringList {
                    "app.image.thumbnail doesn't use the text that it gets as argument 3"
                };
+        QTest::newRow("more than it takes")
+            << "app.log.info('Moved', 'a.jpg') app.path.exists('/tmp', '/usr')"
+               " app.string.trim(('a'):gsub('a', 'b'))"
+            << QStringList { "app.log.info doesn't use the text that it gets as argument 2",
+                   "app.path.exists doesn't use the text that it gets as argument 2" };
         QTest::newRow("behind any value")
             << "app.json.stringify({ 1 }, 4) app.json.stringify({ 1 }, true)"
             << QStringList {
