@@ -15,6 +15,7 @@
 #include "Platform/Desktop/Look/AccessibleControls.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/PlainText.h"
+#include "Platform/Desktop/Windows/KeptKeys.h"
 #include "Platform/Desktop/Windows/KeysInSight.h"
 
 #include <cmath>
@@ -143,8 +144,13 @@ FormField::FormField(const FormFieldDescription& description)
 
 void FormField::setControlEnabled(bool isEnabled)
 {
-    if (m_control)
-        m_control->setEnabled(isEnabled);
+    if (!m_control)
+        return;
+    // Whoever is typing there would go on in the next field, in place of what that holds.
+    if (isEnabled || isFilledIn())
+        setEnabledKeepingKeys(*m_control, isEnabled);
+    else
+        m_control->setEnabled(false);
 }
 
 void FormField::askAgain()

@@ -722,6 +722,20 @@ private Q_SLOTS:
         QCOMPARE(form->collectValues(), onlyValue(R"("corrected again")"));
     }
 
+    void keysDoNotGoOnInTheNextField()
+    {
+        const auto form = makeForm(R"([{"type": "text", "id": "id", "label": "Field"},
+            {"type": "text", "id": "next", "label": "Next", "default": "kept"}])");
+        form->showNonBlocking();
+        QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
+        QTest::keyClicks(form->panel().focusWidget(), "one");
+        form->setFieldEnabled("id", false);
+        QTest::keyClicks(form->panel().focusWidget(), "two");
+        form->setFieldEnabled("id", true);
+        QTest::keyClicks(form->panel().focusWidget(), "three");
+        QCOMPARE(Json::text(form->collectValues()), R"({"id":"onethree","next":"kept"})");
+    }
+
     /// A timer of the plugin may fill the field each second.
     void theCursorStaysWhenTheTextChanges()
     {
