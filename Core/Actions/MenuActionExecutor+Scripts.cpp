@@ -26,6 +26,7 @@
 #include <csignal>
 #include <QCoreApplication>
 #include <QRegularExpression>
+#include <unistd.h>
 
 using namespace std::chrono_literals;
 
@@ -269,7 +270,14 @@ void MenuActionExecutor::executeScriptAction(
         const auto items = context.selectedItems.isEmpty() && context.currentDirectory
             ? QStringList(*context.currentDirectory + "/.")
             : context.selectedItems;
-        requireHelperFor(item, items, HeldFolders(items));
+        const HeldFolders held(items);
+        requireHelperFor(item, items, held);
+        // Most commands also go through a link that they are given.
+        QStringList behindItems;
+        for (const auto& path : items)
+            behindItems.append(path + "/.");
+        const auto check = [&] { held.refuseLinksOfOthers(behindItems, { getuid() }); };
+        waitForAnswer(item, [&] { requireOfAll(items, check); });
     };
     inBackground(qApp, prepare, [=, this](const Outcome<void>& prepared) {
         prepared ? runScriptAction(item, context, completion) : completion(prepared);

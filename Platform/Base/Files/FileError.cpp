@@ -63,7 +63,7 @@ QString whyNotWritten(int systemError, const QString& name)
         return localized("「%@」已经完整地放到新位置，但原位置的没有全部删除。", name);
     case ENOLINK:
         return localized(
-            "「%@」是别人创建的链接，不能以管理员身份经过它操作。请直接使用它指向的文件夹。", name);
+            "「%@」是别人创建的链接，不能以管理员身份经过它操作。请直接使用它指向的项目。", name);
     case ENOMEDIUM:
         return localized("「%@」所在的磁盘不允许创建回收站，所以无法移到回收站。", name);
     case EDEADLK: return localized("不能把「%@」放进它自己里面。", name);

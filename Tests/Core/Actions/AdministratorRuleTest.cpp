@@ -217,6 +217,11 @@ private Q_SLOTS:
         const auto outcome = actions.run(item, { link + file.mid(QDir::tempPath().size()) });
         QVERIFY2(outcome.errorText().contains("「shared」是别人创建的链接"),
             qPrintable(outcome.errorText()));
+        // Commands go through the link itself, too.
+        if (actionType == ActionType::script) {
+            actions.alerts.answerNext("好");
+            QVERIFY(!actions.run(item, { link }));
+        }
         QCOMPARE(helper.operations(), QStringList());
     }
 
