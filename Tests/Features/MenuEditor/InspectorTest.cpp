@@ -423,7 +423,12 @@ private Q_SLOTS:
         auto& inspector = open(MenuItem("复制到...", ActionType::copyTo));
         click("选择文件夹...")(inspector);
         QCOMPARE(stored("title"), "复制到Class 7");
-        QCOMPARE(control<QLineEdit>(inspector, "标题").text(), "复制到Class 7");
+        auto& title = control<QLineEdit>(inspector, "标题");
+        QCOMPARE(title.text(), "复制到Class 7");
+
+        type("标题", "")(inspector);
+        title.clearFocus();
+        QCOMPARE(stored("title"), "复制到Class 7");
     }
 
     void typingCanBeTakenBack_data()

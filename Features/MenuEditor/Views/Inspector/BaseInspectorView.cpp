@@ -204,8 +204,10 @@ void BaseInspectorView::addGeneralRows(InspectorPage& page)
     auto* title = makeTitleField();
     page.follow(&MenuItem::title, [this, title](const QString& stored) {
         // What is being typed stays as it is: it may itself have a translation.
-        if (title->window()->focusWidget() != title && title->text() != stored)
-            title->setText(displayTitle(m_viewModel->formData.value()));
+        if (title->window()->focusWidget() == title || title->text() == stored)
+            return;
+        m_titleBeforeTyping = stored;
+        title->setText(displayTitle(m_viewModel->formData.value()));
     });
     page.addCaptioned(localized("标题"), title);
     auto* type = new BadgeView;
@@ -220,17 +222,16 @@ QLineEdit* BaseInspectorView::makeTitleField()
 {
     auto* field = m_title = makeTextField(localized("菜单标题"));
     const auto opened = m_viewModel->formData.value();
-    const auto lastTitle = std::make_shared<QString>(opened.title);
-    connect(field, &QLineEdit::textEdited, this, [this, opened, lastTitle](const QString& typed) {
+    connect(field, &QLineEdit::textEdited, this, [this, opened](const QString& typed) {
         const auto text = PlainText::onOneLine(typed);
         if (text.trimmed().isEmpty())
-            m_viewModel->update(&MenuItem::title, *lastTitle);
+            m_viewModel->update(&MenuItem::title, m_titleBeforeTyping);
         else if (text == displayTitle(opened))
             m_viewModel->update(&MenuItem::title, opened.title);
         else if (text != displayTitle(m_viewModel->formData.value()))
             m_viewModel->update(&MenuItem::title, text);
     });
-    connect(field, &QLineEdit::editingFinished, this, [this, field, lastTitle] {
+    connect(field, &QLineEdit::editingFinished, this, [this, field] {
         // An input method may be at a word. It brings that now, or as soon as the user has left the
         // window, and then in place of the selection.
         if (field->text().trimmed().isEmpty())
@@ -241,7 +242,7 @@ QLineEdit* BaseInspectorView::makeTitleField()
             if (field->window()->focusWidget() == field)
                 field->selectAll();
         }
-        *lastTitle = m_viewModel->formData.value().title;
+        m_titleBeforeTyping = m_viewModel->formData.value().title;
         m_viewModel->saveFormData();
     });
     connect(

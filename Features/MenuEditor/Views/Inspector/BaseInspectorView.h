@@ -93,6 +93,8 @@ private:
     /// All that can have the keys, text fields included.
     QWidgetList m_controls;
     QLineEdit* m_title = nullptr;
+    /// Comes back when the title is left empty.
+    QString m_titleBeforeTyping;
     QTextEdit* m_script = nullptr;
     /// Return leads back to the list, as after a new name in a file manager.
     QPointer<QWidget> m_wayBackFromTitle;
