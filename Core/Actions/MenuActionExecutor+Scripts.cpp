@@ -74,6 +74,19 @@ QString asOnTerminal(QString output)
     return lines.join(u'\n');
 }
 
+/// Most commands go through a link that they are given. With one in a shared folder, somebody else
+/// could lead those of root anywhere.
+void refuseLinksOfOthers(const MenuItem& item, const MenuContext& context)
+{
+    const auto items = chosenItems(context);
+    QStringList ways;
+    for (const auto& path : items)
+        ways.append(path + "/.");
+    const HeldFolders none { QStringList() };
+    const auto check = [&] { none.refuseLinksOfOthers(ways, { getuid() }); };
+    waitForAnswer(item, [&] { requireOfAll(items, check); });
+}
+
 /// One run of a script item: whichever comes first, its end or the person's cancel, decides.
 /// Lives on the main thread, but for the start of the script.
 class ScriptAction : public std::enable_shared_from_this<ScriptAction> {
@@ -270,14 +283,8 @@ void MenuActionExecutor::executeScriptAction(
         const auto items = context.selectedItems.isEmpty() && context.currentDirectory
             ? QStringList(*context.currentDirectory + "/.")
             : context.selectedItems;
-        const HeldFolders held(items);
-        requireHelperFor(item, items, held);
-        // Most commands also go through a link that they are given.
-        QStringList behindItems;
-        for (const auto& path : items)
-            behindItems.append(path + "/.");
-        const auto check = [&] { held.refuseLinksOfOthers(behindItems, { getuid() }); };
-        waitForAnswer(item, [&] { requireOfAll(items, check); });
+        requireHelperFor(item, items, HeldFolders(items));
+        refuseLinksOfOthers(item, context);
     };
     inBackground(qApp, prepare, [=, this](const Outcome<void>& prepared) {
         prepared ? runScriptAction(item, context, completion) : completion(prepared);
@@ -306,6 +313,8 @@ void MenuActionExecutor::executePluginAction(
         "[MenuActionExecutor] Executing plugin: ", *item.pluginId, ", menu: ", *item.pluginMenuId);
     GlobalQueue::post([item, context, completion = std::move(completion)] {
         const auto outcome = Outcome<void>::of([&] {
+            if (item.execPrivilege == ExecPrivilege::root)
+                refuseLinksOfOthers(item, context);
             LuaPluginManager::shared().executePlugin(*item.pluginId, *item.pluginMenuId,
                 context.currentDirectory, context.selectedItems, item.execPrivilege);
         });

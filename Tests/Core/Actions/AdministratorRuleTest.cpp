@@ -196,6 +196,7 @@ private Q_SLOTS:
         QTest::newRow("hide") << ActionType::builtin << BuiltinOperation::toggleHidden;
         QTest::newRow("copy away") << ActionType::copyTo << "";
         QTest::newRow("script") << ActionType::script << "";
+        QTest::newRow("plugin") << ActionType::plugin << "";
     }
 
     void noWorkOfRootFollowsLinksOfOthers()
@@ -211,6 +212,7 @@ private Q_SLOTS:
         MenuItem item("Item", actionType);
         item.actionTarget = operation;
         item.scriptContent = "true";
+        item.pluginId = item.pluginMenuId = "any";
         item.targetPath = actions.folder("target");
         item.execPrivilege = ExecPrivilege::root;
         actions.alerts.answerNext("好");
