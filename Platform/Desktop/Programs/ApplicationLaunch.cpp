@@ -175,6 +175,19 @@ bool waitForKeys(const ApplicationLaunch& launch, const QSet<quint32>& known,
     return hasKeys;
 }
 
+/// Under GNOME a program that runs already, such as an office for its other application, opens its
+/// new window behind the one in use.
+void bringToFront(const ApplicationLaunch& launch, const QSet<quint32>& known,
+    const std::pair<std::optional<quint32>, QString>& before)
+{
+    const auto windows = newWindows(launch.application, known);
+    // The user may have turned to something else meanwhile.
+    if (windows.isEmpty() || shownNow() != before)
+        return;
+    DesktopWindows::shared().activate(windows.first().id);
+    waitForKeys(launch, known, before);
+}
+
 /// For one that runs already; false when it has no window to bring to the front.
 bool showRunning(const ApplicationLaunch& launch, const DesktopApplication& application)
 {
@@ -224,8 +237,8 @@ bool run(const ApplicationLaunch& launch)
     const bool hasWindow = waitForWindow(launch.application, known);
     if (hasWindow && keepsKeys)
         keepBehind(launch, known, inUse);
-    else if (hasWindow)
-        waitForKeys(launch, known, before);
+    else if (hasWindow && !waitForKeys(launch, known, before))
+        bringToFront(launch, known, before);
     return hasWindow || running(launch.application);
 }
 
