@@ -70,25 +70,33 @@ bool hasRules(int folder, const char* list)
     return getxattr(path.constData(), list, nullptr, 0) > 0;
 }
 
-/// When the original has a list of who may do what, its group's rights stand there, and in the mode
-/// the most that anybody in the list may have. This is the mode without that list.
-mode_t modeWithoutRules(int original, mode_t mode)
+enum class Groups { Own, All };
+
+/// When the original has a list of who may do what, the rights of groups stand there, and in the
+/// mode the most that anybody in the list may have. This is the mode without that list.
+mode_t modeWithoutRules(int original, mode_t mode, Groups groups = Groups::Own)
 {
     std::array<quint16, 1 << 13> list;
     const auto size = fgetxattr(original, "system.posix_acl_access", list.data(), sizeof list);
+    if (size <= 0)
+        return mode;
+    mode_t rights = 0;
     // Behind the version come the kind, the rights and the number of each.
     for (ssize_t entry = 2; entry * 2 < size; entry += 4) {
-        if (list[entry] == ACL_GROUP_OBJ)
-            return mode & (~S_IRWXG | list[entry + 1] << 3);
+        if (list[entry] == ACL_GROUP_OBJ || (groups == Groups::All && list[entry] == ACL_GROUP))
+            rights |= list[entry + 1];
     }
-    return mode;
+    return mode & (~S_IRWXG | rights << 3);
 }
 
-/// The mode in which a copy in this folder begins.
+/// The mode in which a copy in this folder begins. What was open only to single people isn't to
+/// those who share the folder.
 mode_t modeAtFirst(int original, mode_t mode, int folder)
 {
     const mode_t ownMode = modeWithoutRules(original, mode);
-    return ownMode != mode && hasRules(folder, "system.posix_acl_default") ? mode : ownMode;
+    return ownMode != mode && hasRules(folder, "system.posix_acl_default")
+        ? modeWithoutRules(original, mode, Groups::All)
+        : ownMode;
 }
 
 /// Whether others may join in where the folder's copy is shared with them.

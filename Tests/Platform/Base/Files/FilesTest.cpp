@@ -463,6 +463,15 @@ private Q_SLOTS:
             Files::copy(grades, copy);
             QCOMPARE(Files::attributes(copy)->permissions, owner == 0 ? 0660 : 0600);
         }
+        // Nor does it where a folder names those who share it: "setfacl -d -m u::rwx,g::rwx,o::-".
+        const auto shared
+            = QByteArray::fromHex("02000000 01000700ffffffff 04000700ffffffff 20000000ffffffff");
+        Files::makeFolder(container.path("class"));
+        QCOMPARE(setxattr(pathBytes(container.path("class")).constData(),
+                     "system.posix_acl_default", shared.constData(), size_t(shared.size()), 0),
+            0);
+        Files::copy(grades, container.path("class/grades"));
+        QCOMPARE(Files::attributes(container.path("class/grades"))->permissions, 0600);
     }
 
     void replacedFilesStayAsOpenAsTheyWere()
