@@ -103,9 +103,16 @@ void PreferencesDiagnosticsViewController::updateRootPermissionStatus()
         return show(localized("未安装"), SystemColor::SecondaryLabel);
     const auto installed = HelperVersion::installedVersion();
     const auto bundled = HelperVersion::bundledVersion();
-    if (installed && bundled && HelperVersion::needsUpdate())
-        return show(localized("已安装 v%@，有新版本 v%@", *installed, *bundled),
+    if (installed && bundled && HelperVersion::needsUpdate()) {
+        // Two builds of one version would look the same.
+        const auto withBuild = [&](const QString& version, const std::optional<QString>& build) {
+            return installed == bundled && build ? version + " (" + *build + ')' : version;
+        };
+        return show(localized("已安装 v%@，有新版本 v%@",
+                        withBuild(*installed, HelperVersion::installedBuild()),
+                        withBuild(*bundled, HelperVersion::bundledBuild())),
             SystemColor::SecondaryLabel);
+    }
     show(localized("正在检查…"), SystemColor::SecondaryLabel);
     inBackground(this, HelperVersion::servesThisProgram, [=](const Outcome<bool>& isServed) {
         if (isOwnProgramReplaced())
