@@ -243,6 +243,7 @@ private Q_SLOTS:
         // clang-format off
         QTest::newRow("Delete takes a group with all in it") << QStringList { "Delete" } << "cd" << "" << "";
         QTest::newRow("Backspace takes several") << QStringList { "Down", "Shift+Down", "Backspace" } << "Gcd" << "" << "";
+        QTest::newRow("Backspace corrects a name that is sought") << QStringList { "D", "Backspace" } << "G(ab)cd" << "d" << "";
         QTest::newRow("the arrows go on where something was removed") << QStringList { "Down", "Down", "Down", "Delete", "Down" } << "G(ab)d" << "d" << "";
         QTest::newRow("off, with all in it") << QStringList { "Ctrl+D" } << "G(ab)cd" << "G" << "Gab";
         QTest::newRow("on again") << QStringList { "Ctrl+D", "Ctrl+D" } << "G(ab)cd" << "G" << "";

@@ -19,6 +19,8 @@ namespace {
 constexpr auto onTheRow = MenuDesignerView::onTheRow;
 constexpr auto openingDelay = 700ms;
 constexpr auto scrollInterval = 20ms;
+/// Who finds a row by typing its name may correct that; Backspace would else delete the row.
+constexpr auto longestTypingPause = 2000ms;
 constexpr int scrollMargin = 20;
 constexpr int slowestStep = 5;
 /// Nobody wants to hold a row for half a minute until it has passed hundreds of others.
@@ -150,7 +152,12 @@ bool MenuDesignerOutline::isInside(const QPoint& screenPosition) const
 
 void MenuDesignerOutline::keyPressEvent(QKeyEvent* event)
 {
-    if (!m_designer.handleKey(*event))
+    const bool isCorrection = event->key() == Qt::Key_Backspace && m_sinceLetter.isValid()
+        && !m_sinceLetter.hasExpired(longestTypingPause.count());
+    const bool isLetter = !event->text().isEmpty() && event->text().front().isPrint();
+    if (isCorrection || isLetter)
+        m_sinceLetter.start();
+    if (!isCorrection && !m_designer.handleKey(*event))
         OutlineView::keyPressEvent(event);
 }
 

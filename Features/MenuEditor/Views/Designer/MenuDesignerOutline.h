@@ -2,6 +2,7 @@
 
 #include "Common/Views/OutlineView.h"
 
+#include <QElapsedTimer>
 #include <QTimer>
 
 class MenuDesignerView;
@@ -51,6 +52,7 @@ private:
     QTimer m_openingTimer;
     QTimer m_scrollTimer;
     int m_stepsAtEdge = 0;
+    QElapsedTimer m_sinceLetter;
     /// Where the rows land if the button is released now.
     std::optional<Place> m_markedPlace;
 };
