@@ -56,7 +56,7 @@ function Database:query(sql, params) end
 
 ---Begins a transaction: what follows is stored by `commit` all at once, which is also much faster for many rows. **Until then nothing is**, whichever function it comes from. The plugin's log tells when a later function finds it still open.
 ---
----An error that ends the function takes back what it has begun. A task of `app.thread` that has waited since does so itself.
+---An error that ends the function takes back what it has begun. A task of `app.thread` that has waited since does so itself. **While it waits between `begin` and `commit`, others that open the file can't write**: let it collect first, and store then.
 ---```lua
 ---local db = assert(app.database.open(":memory:"))
 ---db:execute("CREATE TABLE numbers (number)")
