@@ -763,8 +763,9 @@ private Q_SLOTS:
         QTRY_COMPARE(m_sandbox.result(area + "return area and area.role"), "\"AXTextArea\"");
         QCOMPARE(
             m_sandbox.result(area
-                + "return { e.setValue(area, 'Grüße, 你好 😀'), e.value(area), (e.click({})) }"),
-            "[true,\"Grüße, 你好 😀\",false]");
+                + "return { e.setValue(area, 12), e.value(area),"
+                  " e.setValue(area, 'Grüße, 你好 😀'), e.value(area), (e.click({})) }"),
+            "[true,\"12\",true,\"Grüße, 你好 😀\",false]");
         // Whoever looks again and again gets no further handles.
         QCOMPARE(m_sandbox.result("local function id() " + area
                      + "return area.__ax_element_id end return id() == id()"),

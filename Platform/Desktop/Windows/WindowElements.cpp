@@ -4,6 +4,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Base/Values/UniqueId.h"
+#include "Platform/Base/Values/WrittenText.h"
 #include "Platform/Desktop/Windows/ElementKinds.h"
 
 #include <atspi/atspi-constants.h>
@@ -328,7 +329,7 @@ void BusElements::setValue(const Element& element, const Value& value)
         = isNumber(facts.roleNumber) && !isDate(facts) ? numberIn(value) : std::nullopt;
     if (number)
         setNumber(element, *number);
-    else if (const auto text = value.text())
+    else if (const auto text = writtenText(value))
         setText(facts, *text);
     else
         throw failure(NotSettable);
