@@ -89,7 +89,7 @@ function app.application.isRunning(bundleId) end
 ---@return Failure? failure
 function app.application.launch(bundleId, options) end
 
----Opens a file, a folder or a web page with the application that the desktop has for it, and doesn't wait for its window: before you type there, use `launch`.
+---Opens a file, a folder or a web page with the application that the desktop has for it, and doesn't wait for its window: to type there or to place it, use `launch`.
 ---```lua
 ---app.application.open("https://example.org") --> true
 ---```

@@ -2,7 +2,7 @@
 
 ---Opens files and shows them in the file manager. Permission: `finder`.
 ---
----None of these functions waits for the other program. A path with `~` isn't expanded.
+---None of these functions waits for the other program; `app.application.launch` does. A path with `~` isn't expanded.
 ---@class app.finder
 app.finder = {}
 
