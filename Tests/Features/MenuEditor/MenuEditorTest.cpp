@@ -273,6 +273,11 @@ private Q_SLOTS:
         QTest::keyClick(window->focusWidget(), Qt::Key_Return);
         QTRY_COMPARE(window->focusWidget(), &editor.outline());
         QVERIFY(editor.row(editor.outline(), "Budget").isValid());
+        QTest::keyClick(window->focusWidget(), Qt::Key_F2);
+        QTest::keyClicks(window->focusWidget(), "x");
+        QTest::keyClick(window->focusWidget(), Qt::Key_Escape);
+        QCOMPARE(window->focusWidget(), &editor.outline());
+        QVERIFY(editor.row(editor.outline(), "Budget").isValid());
 
         editor.controller.designer().designerView().createMenuItem(ActionType::script);
         QTRY_VERIFY(qobject_cast<QLineEdit*>(window->focusWidget()));

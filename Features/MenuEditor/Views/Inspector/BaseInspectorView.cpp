@@ -18,6 +18,7 @@
 #include <QMouseEvent>
 #include <QPushButton>
 #include <QScrollArea>
+#include <QShortcut>
 #include <QStackedWidget>
 #include <QStyleOptionFrame>
 #include <QStylePainter>
@@ -171,8 +172,24 @@ void BaseInspectorView::editTitle()
     showPageOf(*m_title);
     if (auto* list = window()->focusWidget(); list != m_title)
         m_wayBackFromTitle = list;
+    m_titleBefore = m_viewModel->formData.value().title;
     m_title->setFocus();
     m_title->selectAll();
+}
+
+void BaseInspectorView::takeBackTitle()
+{
+    if (!m_titleBefore)
+        return;
+    m_viewModel->update(&MenuItem::title, *m_titleBefore);
+    m_title->setText(displayTitle(m_viewModel->formData.value()));
+    leaveTitle();
+}
+
+void BaseInspectorView::leaveTitle()
+{
+    if (auto* list = std::exchange(m_wayBackFromTitle, nullptr).data())
+        list->setFocus();
 }
 
 void BaseInspectorView::showPageOf(const QWidget& field)
@@ -244,14 +261,13 @@ QLineEdit* BaseInspectorView::makeTitleField()
         }
         m_titleBeforeTyping = m_viewModel->formData.value().title;
         m_viewModel->saveFormData();
+        m_titleBefore.reset();
     });
-    connect(
-        field, &QLineEdit::returnPressed, this,
-        [this] {
-            if (auto* list = std::exchange(m_wayBackFromTitle, nullptr).data())
-                list->setFocus();
-        },
+    connect(field, &QLineEdit::returnPressed, this, &BaseInspectorView::leaveTitle,
         Qt::QueuedConnection);
+    auto* escape = new QShortcut(Qt::Key_Escape, field);
+    escape->setContext(Qt::WidgetShortcut);
+    connect(escape, &QShortcut::activated, this, &BaseInspectorView::takeBackTitle);
     return field;
 }
 

@@ -70,6 +70,9 @@ private:
     qsizetype changedField(const Typing& before) const;
     void placeCursor(qsizetype field, const Typing& before) const;
     QLineEdit* makeTitleField();
+    /// Escape gives an item that is being renamed its name back, as in file managers.
+    void takeBackTitle();
+    void leaveTitle();
     QCheckBox* makeEnabledSwitch(InspectorPage& page);
     void chooseTargetFolder();
 
@@ -98,6 +101,8 @@ private:
     QTextEdit* m_script = nullptr;
     /// Return leads back to the list, as after a new name in a file manager.
     QPointer<QWidget> m_wayBackFromTitle;
+    /// While the item is renamed.
+    std::optional<QString> m_titleBefore;
     IconView* m_iconPreview = nullptr;
     QPushButton* m_iconButton = nullptr;
 };
