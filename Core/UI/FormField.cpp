@@ -377,22 +377,39 @@ public:
     void setOptions(const QStringList& options) override
     {
         const bool isChosen = isFilledIn();
+        const bool lacksChoice = isWithoutChoice();
         const auto selected = m_choices->count() > 0 ? m_choices->currentText() : m_awaited;
         m_choices->clear();
         m_choices->addItems(options);
         select(selected);
-        // What the user has chosen may have gone.
-        if (!isChosen || m_choices->currentText() != selected)
+        const bool isGone = (isChosen || lacksChoice) && m_choices->currentText() != selected;
+        // Another one in its place would pass for the user's choice.
+        if (isGone)
+            m_choices->setCurrentIndex(-1);
+        if (!isChosen || isGone)
             noteGivenValue();
+    }
+    bool isWrong() const override { return m_choices->isEnabled() && isWithoutChoice(); }
+
+protected:
+    Request request(const QString& name) const override
+    {
+        return { localized("「%@」需要重新选择。", name),
+            localized("之前选择的项目已不在列表中。") };
     }
 
 private:
+    bool isWithoutChoice() const
+    {
+        return m_choices->count() > 0 && m_choices->currentIndex() < 0;
+    }
+
     SelectField(const FormFieldDescription& description, ChoiceBox* choices)
         : LoadingField(description, choices)
         , m_choices(choices)
     {
         const auto options = description.shownTexts("options").value_or(QStringList());
-        setOptions(options);
+        choices->addItems(options);
         select(description.choice("default", options));
         connect(choices, &QComboBox::activated, this, [this] { noteChoice(); });
     }

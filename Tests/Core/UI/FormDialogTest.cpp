@@ -656,6 +656,28 @@ private Q_SLOTS:
         QCOMPARE(form->collectValues(), onlyValue(R"("b")"));
     }
 
+    void aChoiceThatHasGoneIsAskedForAgain()
+    {
+        ScriptedAlerts alerts;
+        alerts.answerNext("确定");
+        const auto form = makeForm(
+            R"([{"type": "select", "id": "id", "label": "Field", "options": ["a", "b"]}])");
+        form->showNonBlocking();
+        form->setFieldOptions("id", { "c", "b" });
+        QCOMPARE(form->collectValues(), onlyValue(R"("c")"));
+        auto* list = control<QComboBox>(form);
+        QTest::keyClick(list, Qt::Key_Down);
+        for (const auto* other : { "d", "e" })
+            form->setFieldOptions("id", { "a", other });
+        button(form, "确定")->click();
+        QVERIFY(form->panel().isVisible());
+        QCOMPARE(alerts.lastMessage(), "「Field」需要重新选择。");
+        QTest::keyClick(list, Qt::Key_Down);
+        button(form, "确定")->click();
+        QCOMPARE(form->collectValues(), onlyValue(R"("a")"));
+        QVERIFY(!form->panel().isVisible());
+    }
+
     void theDefaultWaitsForTheOptions()
     {
         const auto form = makeForm(
