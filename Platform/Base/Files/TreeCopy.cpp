@@ -471,6 +471,25 @@ bool isDeleted(
     return isGone && (fstat(opened.number(), &info) != 0 || info.st_nlink == 0);
 }
 
+/// Waits until the disk has the names in this folder, of which one is free.
+bool areNamesOnDisk(int folder, const char* freeName)
+{
+    const FileDescriptor names(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (names && isLoss(fsync(names.number())))
+        return false;
+    if (!waitsOnlyForFiles(folder))
+        return true;
+    // With a new file the disk gets what has happened before.
+    const FileDescriptor file(
+        openat(folder, freeName, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+    const bool isThere = !isLoss(file ? fsync(file.number()) : -1);
+    const int systemError = errno;
+    if (file)
+        unlinkat(folder, freeName, 0);
+    errno = systemError;
+    return isThere;
+}
+
 /// Gives the complete copy its name.
 void putInPlace(const Place& copy, const Place& place, TreeCopy::Owner owner)
 {
@@ -481,8 +500,7 @@ void putInPlace(const Place& copy, const Place& place, TreeCopy::Owner owner)
     if (owner != TreeCopy::Owner::Kept)
         return;
     // Its name has to be on the disk, too: the next start removes what has the hidden one.
-    const FileDescriptor names(openat(place.folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-    if (names && isLoss(fsync(names.number()))) {
+    if (!areNamesOnDisk(place.folder, hiddenName)) {
         const int systemError = errno;
         renameat(place.folder, name, place.folder, hiddenName);
         place.fail(Access::Writing, systemError);
