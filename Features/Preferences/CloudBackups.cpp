@@ -94,11 +94,20 @@ QStringList CloudBackups::namesIn(const QString& folder)
     return Files::isFolder(folder) && !Files::isLink(folder) ? Files::list(folder) : QStringList();
 }
 
-void CloudBackups::makeFolder(const QString& folder)
+/// Several users of a computer may have opened the folder of the backups to each other. Each backup
+/// in it stays private.
+void CloudBackups::makeFolder(const QString& folder) const
 {
     if (Files::isLink(folder))
         Files::remove(folder);
+    if (Files::isTaken(folder))
+        return;
     Files::makeFolder(folder, 0700);
+    try {
+        Files::setPermissions(folder, Files::requiredAttributes(m_folder).permissions);
+    } catch (const FileError& error) {
+        Log::warning("[CloudStorage] Other users may not use the folder: ", error);
+    }
 }
 
 /// Each computer has its own: the sync program also brings those of the others, which may be in
@@ -280,6 +289,11 @@ void CloudBackups::finishExchange() const
             continue;
         if (Files::isLink(aside)) {
             Files::remove(aside);
+            continue;
+        }
+        // Another user keeps it private. It also lies in a folder of its own.
+        if (!isAllowed([&] { Files::list(aside); })) {
+            remove(aside);
             continue;
         }
         // The log of an older database would spoil the new one.

@@ -74,7 +74,7 @@ private:
     // What lies behind a link is no part of a backup, but something of the user's that would be
     // moved to the cloud or removed.
     static QStringList namesIn(const QString& folder);
-    static void makeFolder(const QString& folder);
+    void makeFolder(const QString& folder) const;
     static bool isWhole(const QString& folder, const QString& identity);
     QString workingFolder(const QString& name) const;
     /// Holds a complete new backup until it has taken the place of the old one in `Documents`, and

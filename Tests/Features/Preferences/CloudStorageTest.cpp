@@ -2690,6 +2690,26 @@ return Tool
         QCOMPARE(letter, "Dear");
     }
 
+    void severalUsersMayShareTheFolder()
+    {
+        startAnew();
+        Files::makeFolder(container());
+        Files::setPermissions(container(), 0777);
+        mark("theirs");
+        QCOMPARE(backup(), "");
+        QCOMPARE(Files::requiredAttributes(separate()).permissions, 0777);
+        QCOMPARE(Files::requiredAttributes(documents()).permissions, 0700);
+        // The one that gives way is private.
+        const auto replaced = ("/.exchange-" + BackupMaker::own().origin).toUtf8();
+        mark("mine");
+        disk.closedFolders = replaced.constData();
+        const auto failure = backup();
+        disk.closedFolders = nullptr;
+        QCOMPARE(failure, "");
+        QVERIFY(!Files::isTaken(container() + replaced));
+        startAnew();
+    }
+
     void linksAreNotFollowed_data()
     {
         QTest::addColumn<QString>("link");
