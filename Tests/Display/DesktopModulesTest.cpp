@@ -548,6 +548,21 @@ private Q_SLOTS:
         elsewhere.waitForFinished();
     }
 
+    void theStarterOfAProgramIsNoSecondOne()
+    {
+        QProcess starter;
+        starter.start("/bin/sh",
+            { "-c",
+                "export GIO_LAUNCHED_DESKTOP_FILE_PID=$$ GIO_LAUNCHED_DESKTOP_FILE=/usr/share/"
+                "applications/org.xfce.mousepad.desktop; mousepad; true" });
+        QTRY_COMPARE(m_sandbox.result("return #app.window.list { app = 'Mousepad' }"), "1");
+        QCOMPARE(m_sandbox.result("return { #app.process.find('Mousepad'),"
+                                  " app.window.focus { pid = app.process.pidOf('Mousepad') } }"),
+            "[1,true]");
+        QCOMPARE(m_sandbox.result("return app.application.quit('org.xfce.mousepad')"), "true");
+        QVERIFY(starter.waitForFinished());
+    }
+
     void ofTwoProcessesTheOneInUseIsMeant()
     {
         QProcess viewers[2];
@@ -761,10 +776,9 @@ private Q_SLOTS:
         QCOMPARE(m_sandbox.result("return app.application.launch(editor)"), "true");
         const auto area = QString("local area = e.find('Mousepad', { role = 'AXTextArea' })[1] ");
         QTRY_COMPARE(m_sandbox.result(area + "return area and area.role"), "\"AXTextArea\"");
-        QCOMPARE(
-            m_sandbox.result(area
-                + "return { e.setValue(area, 12), e.value(area),"
-                  " e.setValue(area, 'Grüße, 你好 😀'), e.value(area), (e.click({})) }"),
+        QCOMPARE(m_sandbox.result(area
+                     + "return { e.setValue(area, 12), e.value(area),"
+                       " e.setValue(area, 'Grüße, 你好 😀'), e.value(area), (e.click({})) }"),
             "[true,\"12\",true,\"Grüße, 你好 😀\",false]");
         // Whoever looks again and again gets no further handles.
         QCOMPARE(m_sandbox.result("local function id() " + area

@@ -68,6 +68,7 @@ public:
             if (auto application = describe(process, windows.value(process), active))
                 applications.append(*application);
         }
+        removeStarters(applications, windows);
         std::ranges::sort(applications, {}, [](const DesktopApplication& application) {
             return std::pair(application.startTime, application.process);
         });
@@ -143,6 +144,21 @@ public:
 
 private:
     using ActiveWindow = std::optional<DesktopWindows::WindowId>;
+
+    /// That of LibreOffice goes on beside the program with the windows, as the same application.
+    static void removeStarters(
+        QList<DesktopApplication>& applications, const QHash<qint64, QList<Window>>& windows)
+    {
+        QSet<std::pair<qint64, QString>> starters;
+        for (const auto& application : std::as_const(applications)) {
+            if (windows.contains(application.process))
+                starters.insert({ firstProcessOf(application.process), application.identifier });
+        }
+        applications.removeIf([&](const DesktopApplication& application) {
+            return !windows.contains(application.process)
+                && starters.contains({ application.process, application.identifier });
+        });
+    }
 
     std::optional<DesktopApplication> describe(
         qint64 process, const QList<Window>& windows, const ActiveWindow& active)

@@ -39,8 +39,8 @@ public:
     /// In the order of their start.
     virtual QList<DesktopApplication> running() = 0;
     std::optional<DesktopApplication> withProcess(qint64 process);
-    /// Document viewers run once for each document, and a script that started a program may still
-    /// run beside it. The one whose window was used last comes first, those without any last.
+    /// Document viewers run once for each document. The one whose window was used last comes first,
+    /// those without any last.
     QList<DesktopApplication> allWithIdentifier(const QString& identifier);
     /// The first of these.
     std::optional<DesktopApplication> withIdentifier(const QString& identifier);
