@@ -40,12 +40,12 @@ void ExtractionFolder::fail(const QByteArray& name, int systemError) const
         FileError::Access::Writing, systemError, m_path + '/' + pathText(name));
 }
 
-ExtractionFolder::Place ExtractionFolder::find(const QByteArray& path, bool makesFolders) const
+ExtractionFolder::Place ExtractionFolder::find(const QByteArray& path, bool makesFolders)
 {
     // It could hold thousands of folders in each other, and no program could open the last.
     if (path.size() >= PATH_MAX)
         throw ArchiveError("The archive holds a path that is too long");
-    Place place { FileDescriptor(openat(m_folder.number(), ".", folderFlags)), {} };
+    Place place { FileDescriptor(openat(m_folder.number(), ".", folderFlags)), {}, {} };
     for (const auto& part : path.split('/')) {
         if (part.isEmpty() || part == ".")
             continue;
@@ -54,7 +54,9 @@ ExtractionFolder::Place ExtractionFolder::find(const QByteArray& path, bool make
                 "The archive holds a path that leads out: " + QString::fromUtf8(path));
         if (!place.name.isEmpty()) {
             const auto* name = place.name.constData();
-            if (makesFolders && mkdirat(place.folder.number(), name, 0777) != 0 && errno != EEXIST)
+            if (makesFolders && mkdirat(place.folder.number(), name, 0777) == 0)
+                m_madeOnTheWay.insert(place.path);
+            else if (makesFolders && errno != EEXIST)
                 fail(path, errno);
             FileDescriptor next(openat(place.folder.number(), name, folderFlags | O_NOFOLLOW));
             if (!next && errno == ENOTDIR)
@@ -65,6 +67,7 @@ ExtractionFolder::Place ExtractionFolder::find(const QByteArray& path, bool make
             place.folder = std::move(next);
         }
         place.name = part;
+        place.path += '/' + part;
     }
     return place;
 }
@@ -103,6 +106,12 @@ void ExtractionFolder::addFolder(const Item& item)
     if (m_restoresOwners
         && (fchown(folder.number(), item.owner, item.group) != 0
             || !setMode(folder.number(), item.permissions)))
+        fail(item.name, errno);
+    struct stat made;
+    // In some archives it comes after what it holds.
+    if (!m_restoresOwners && m_madeOnTheWay.contains(place.path)
+        && (fstat(folder.number(), &made) != 0
+            || !setMode(folder.number(), int(made.st_mode & (mode | S_ISGID)))))
         fail(item.name, errno);
     if (item.modified)
         m_folders.push_back(item);

@@ -5,6 +5,7 @@
 
 #include <ctime>
 #include <functional>
+#include <set>
 #include <vector>
 
 /// The folder that an archive is unpacked into.
@@ -41,8 +42,10 @@ private:
         FileDescriptor folder;
         /// Empty for the extraction folder itself.
         QByteArray name;
+        /// From the extraction folder, with a slash before each name.
+        QByteArray path;
     };
-    Place find(const QByteArray& path, bool makesFolders) const;
+    Place find(const QByteArray& path, bool makesFolders);
     /// Makes an item under a name of its own and puts it in its place when it is complete.
     void replace(const Place& place, const QByteArray& path,
         const std::function<int(int folder, const char* name)>& make) const;
@@ -52,4 +55,6 @@ private:
     const bool m_restoresOwners;
     FileDescriptor m_folder;
     std::vector<Item> m_folders;
+    /// The paths of those that were made for an item inside.
+    std::set<QByteArray> m_madeOnTheWay;
 };

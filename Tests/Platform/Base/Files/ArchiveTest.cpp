@@ -485,6 +485,19 @@ private Q_SLOTS:
         QCOMPARE(Files::attributes(target + "/open")->permissions, 02775);
     }
 
+    void privateFoldersStayPrivate()
+    {
+        const TestContainer container;
+        Files::makeFolder(container.path("source/private"));
+        Files::replaceContents(container.path("source/private/file"), "text");
+        Files::setPermissions(container.path("source/private"), 0700);
+        // Here the folder stands behind what it holds.
+        const auto archive = container.path("a.7z");
+        Archive::create(archive, container.path("source/private"));
+        Archive::extract(archive, container.path("target"));
+        QCOMPARE(Files::attributes(container.path("target/private"))->permissions, 0700);
+    }
+
 private:
     const bool m_isChinese = qputenv("LANGUAGE", "zh");
 };
