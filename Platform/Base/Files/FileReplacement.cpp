@@ -67,7 +67,6 @@ FileReplacement::FileReplacement(
         m_oldMode = info.st_mode & 07777;
         m_owner = info.st_uid;
         m_group = info.st_gid;
-        m_keepsOwner = m_owner != geteuid() || m_group != getegid();
         constexpr int flags = O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
         oldFile = FileDescriptor(openat(m_folder.number(), m_name.constData(), flags));
     }
@@ -75,8 +74,10 @@ FileReplacement::FileReplacement(
     constexpr int flags = O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC;
     m_file = FileDescriptor(openat(m_folder.number(), m_incomplete->name().constData(), flags,
         m_oldMode ? 0600 : newFileMode));
-    if (!m_file)
+    if (!m_file || fstat(m_file.number(), &info) != 0)
         fail(errno);
+    // A shared folder gives it another group.
+    m_keepsOwner = m_owner != info.st_uid || m_group != info.st_gid;
     if (!oldFile)
         return;
     // Its tags, and its own list of who else may use it instead of the folder's.

@@ -1465,6 +1465,8 @@ private Q_SLOTS:
         constexpr gid_t nogroup = 65534;
         const bool hasOtherGroup = chown(folderPath.constData(), uid_t(-1), nogroup) == 0;
         chmod(folderPath.constData(), hasOtherGroup ? 02777 : 0777);
+        Files::replaceContents(shared, "mine");
+        QCOMPARE(Files::attributes(shared)->group, group);
         std::array<int, 3> codes;
         QByteArray left;
         {
