@@ -230,6 +230,14 @@ void countLastLines(SQLite::Database& database)
         { { "script.count_lines", R"(find -L "$@" -maxdepth 0 ! -type d -exec wc -l {} +)" } });
 }
 
+/// They waited for ever when there was a named pipe among the files.
+void letScriptsPassOverPipes(SQLite::Database& database)
+{
+    renewFactoryScripts(database,
+        { { "script.sha256", R"(find -L "$@" -maxdepth 0 ! -type d -exec sha256sum {} +)" },
+            { "script.count_lines", R"(grep -ac -d skip "" -- "$@" || [ $? = 1 ])" } });
+}
+
 struct Migration {
     QString identifier;
     std::function<void(SQLite::Database&)> run;
@@ -281,6 +289,7 @@ const std::vector<Migration>& migrations()
         { "v13_text_editors_without_folders", keepFoldersFromTextEditors },
         { "v14_scripts_pass_over_folders", letScriptsPassOverFolders },
         { "v15_last_lines_count", countLastLines },
+        { "v16_scripts_pass_over_pipes", letScriptsPassOverPipes },
     };
     return migrations;
 }

@@ -197,12 +197,13 @@ void addScripts(Library& library)
         bool isCommon;
         QString notifyType;
     };
-    // The command calls it a failure when there is a folder among the files.
-    const auto checksums
-        = QStringLiteral(R"(find -L "$@" -maxdepth 0 ! -type d -exec sha256sum {} +)");
+    // The command calls it a failure when there is a folder among the files, and waits for ever for
+    // the end of a pipe. A link whose file is missing is still named.
+    const auto checksums = QStringLiteral(
+        R"(find -L "$@" -maxdepth 0 \( -type f -o -type l \) -exec sha256sum {} +)");
     // `wc` leaves out the last line when no break ends it, as with many editors. The answer 1 means
     // that all files are empty.
-    const auto lines = QStringLiteral(R"(grep -ac -d skip "" -- "$@" || [ $? = 1 ])");
+    const auto lines = QStringLiteral(R"(grep -ac -d skip -D skip "" -- "$@" || [ $? = 1 ])");
     static const QList<Row> rows {
         { "make_executable", "加可执行权限", "MakeExecutable", R"(chmod +x -- "$@")", true,
             NotifyType::notification },

@@ -18,6 +18,7 @@
 #include <QScopeGuard>
 #include <QTest>
 #include <sqlite3.h>
+#include <sys/stat.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -295,6 +296,9 @@ private Q_SLOTS:
             << "script.count_lines"
             << R"(find -L "$@" -maxdepth 0 ! -type d -exec wc -l {} +)"
             << "a text:1\n";
+        QTest::newRow("v16 passes over pipes")
+            << "script.count_lines" << R"(grep -ac -d skip "" -- "$@" || [ $? = 1 ])"
+            << "a text:1\n";
     }
 
     void renewsFactoryScripts()
@@ -330,8 +334,10 @@ private Q_SLOTS:
         QCOMPARE(answer(database, qPrintable(ofTemplate)), scriptOf("supplied"));
         const auto text = container.path("a text");
         Files::createFile(text, "abc");
+        const auto pipe = container.path("a pipe");
+        QCOMPARE(mkfifo(qPrintable(pipe), 0600), 0);
         QProcess bash;
-        bash.start("bash", { "-c", scriptOf("supplied"), "bash", container.path(), text });
+        bash.start("bash", { "-c", scriptOf("supplied"), "bash", container.path(), pipe, text });
         QVERIFY(bash.waitForFinished());
         QCOMPARE(bash.exitCode(), 0);
         QVERIFY(bash.readAllStandardOutput().contains(result.toUtf8()));
