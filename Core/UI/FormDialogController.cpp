@@ -349,12 +349,8 @@ void FormDialogController::updateField(const QString& fieldId, const Value& prop
             field->setLoading(*isLoading);
         if (const auto options = properties["options"].textList())
             field->setOptions(*options);
-        if (!form.holdsEntry(*field)) {
-            if (const auto* value = properties.find("value"))
-                field->giveValue(*value);
-            else if (properties.find("options"))
-                field->noteGivenValue();
-        }
+        if (const auto* value = properties.find("value"); value && !form.holdsEntry(*field))
+            field->giveValue(*value);
         if (const auto text = writtenText(properties["text"]))
             field->setLabelText(*text);
         if (const auto isEnabled = flagOf(properties["enabled"]))

@@ -377,19 +377,21 @@ public:
     void setOptions(const QStringList& options) override
     {
         const bool isChosen = isFilledIn();
-        const bool lacksChoice = isWithoutChoice();
-        const auto selected = m_choices->count() > 0 ? m_choices->currentText() : m_awaited;
+        if (m_choices->currentIndex() >= 0)
+            m_awaited = m_choices->currentText();
         m_choices->clear();
         m_choices->addItems(options);
-        select(selected);
-        const bool isGone = (isChosen || lacksChoice) && m_choices->currentText() != selected;
-        // Another one in its place would pass for the user's choice.
-        if (isGone)
-            m_choices->setCurrentIndex(-1);
-        if (!isChosen || isGone)
+        select(m_awaited);
+        if (!isChosen)
             noteGivenValue();
+        else if (m_choices->currentText() != m_awaited)
+            // Another one in its place would pass for the user's choice.
+            m_choices->setCurrentIndex(-1);
     }
-    bool isWrong() const override { return m_choices->isEnabled() && isWithoutChoice(); }
+    bool isWrong() const override
+    {
+        return m_choices->isEnabled() && m_choices->count() > 0 && m_choices->currentIndex() < 0;
+    }
 
 protected:
     Request request(const QString& name) const override
@@ -399,11 +401,6 @@ protected:
     }
 
 private:
-    bool isWithoutChoice() const
-    {
-        return m_choices->count() > 0 && m_choices->currentIndex() < 0;
-    }
-
     SelectField(const FormFieldDescription& description, ChoiceBox* choices)
         : LoadingField(description, choices)
         , m_choices(choices)
@@ -416,16 +413,18 @@ private:
 
     void select(const std::optional<QString>& title)
     {
+        if (!title)
+            return;
         if (m_choices->count() == 0)
-            m_awaited = title.value_or(QString());
+            m_awaited = *title;
         if (const auto index
-            = title ? m_choices->findText(*title, Qt::MatchExactly | Qt::MatchCaseSensitive) : -1;
+            = m_choices->findText(*title, Qt::MatchExactly | Qt::MatchCaseSensitive);
             index >= 0)
             m_choices->setCurrentIndex(index);
     }
 
     ChoiceBox* m_choices;
-    /// To be chosen as soon as there are options.
+    /// To be chosen as soon as it is among the options.
     QString m_awaited;
 };
 

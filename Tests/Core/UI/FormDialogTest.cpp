@@ -667,8 +667,8 @@ private Q_SLOTS:
         QCOMPARE(form->collectValues(), onlyValue(R"("c")"));
         auto* list = control<QComboBox>(form);
         QTest::keyClick(list, Qt::Key_Down);
-        for (const auto* other : { "d", "e" })
-            form->setFieldOptions("id", { "a", other });
+        for (const auto& options : { QStringList { "a", "d" }, {}, { "a", "e" } })
+            form->setFieldOptions("id", options, "a");
         button(form, "确定")->click();
         QVERIFY(form->panel().isVisible());
         QCOMPARE(alerts.lastMessage(), "「Field」需要重新选择。");
