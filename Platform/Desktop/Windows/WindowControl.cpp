@@ -158,7 +158,12 @@ public:
         return change(window, "_NET_WM_ACTION_MINIMIZE", [&](const XDisplay& display) {
             const ServerWindow server(display, window.id);
             display.minimize(window.id);
-            return waitUntil(longestWait, [&] { return server.isMinimized() || !server.exists(); });
+            if (!waitUntil(longestWait, [&] { return server.isMinimized() || !server.exists(); }))
+                return false;
+            // GNOME gives the keys to the next window a moment later.
+            waitUntil(
+                longestWait, [&] { return DesktopWindows::shared().activeWindow() != window.id; });
+            return true;
         });
     }
 
