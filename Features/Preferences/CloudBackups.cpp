@@ -131,6 +131,9 @@ void CloudBackups::removeAbandoned() const
     const QStringList unfinished { ".new", ".copy", ".old" };
     QStringList kept;
     for (const auto& name : Files::list(m_folder)) {
+        // Other users of the folder can't remove what they have replaced of this one's.
+        if (name.startsWith(".old-"))
+            PluginFolder::discard(m_folder + '/' + name);
         if (!unfinished.contains(name.section('-', 0, 0)))
             kept.append(m_folder + '/' + name);
     }

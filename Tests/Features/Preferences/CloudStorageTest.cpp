@@ -2707,6 +2707,10 @@ return Tool
         disk.closedFolders = nullptr;
         QCOMPARE(failure, "");
         QVERIFY(!Files::isTaken(container() + replaced));
+        const auto ofThisUser = container() + "/.old-other";
+        Files::makeFolder(ofThisUser);
+        QCOMPARE(backup(), "");
+        QVERIFY(!Files::isTaken(ofThisUser));
         startAnew();
     }
 
