@@ -7,10 +7,13 @@
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/WritingError.h"
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <climits>
 #include <fcntl.h>
+#include <linux/posix_acl.h>
+#include <linux/posix_acl_xattr.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -35,6 +38,38 @@ QByteArray behindLinks(QByteArray path)
         path = target.startsWith('/') ? target : folderOf(path) + target;
     }
     return {};
+}
+
+/// When somebody else has replaced a file, its list of who may use it would leave out the old owner
+/// and let in all of a new group.
+void mendRules(int file, uint oldOwner, uint oldGroup)
+{
+    constexpr auto* name = "system.posix_acl_access";
+    struct {
+        posix_acl_xattr_header header;
+        std::array<posix_acl_xattr_entry, 8000> entries;
+    } list;
+    struct stat info;
+    const auto size = fgetxattr(file, name, &list, sizeof list - sizeof list.entries[0]);
+    if (size <= 0 || fstat(file, &info) != 0 || info.st_uid == oldOwner)
+        return;
+    auto* const start = list.entries.begin();
+    auto* end = start + (size_t(size) - sizeof list.header) / sizeof *start;
+    // The new owner needs no entry any more.
+    auto* place = std::find_if(start, end, [&](const auto& entry) {
+        return entry.e_tag == ACL_USER && entry.e_id == info.st_uid;
+    });
+    if (place == end) {
+        place = start + 1;
+        std::move_backward(place, end, end + 1);
+        ++end;
+    }
+    *place = { .e_tag = ACL_USER, .e_perm = start->e_perm, .e_id = oldOwner };
+    for (auto* entry = start; entry != end; ++entry) {
+        if (entry->e_tag == ACL_GROUP_OBJ && info.st_gid != oldGroup)
+            entry->e_perm = 0;
+    }
+    fsetxattr(file, name, &list, sizeof list.header + size_t(end - start) * sizeof *start, 0);
 }
 
 }
@@ -77,7 +112,7 @@ FileReplacement::FileReplacement(
     if (!m_file || fstat(m_file.number(), &info) != 0)
         fail(errno);
     // A shared folder gives it another group.
-    m_keepsOwner = m_owner != info.st_uid || m_group != info.st_gid;
+    m_keepsOwner = m_oldMode && (m_owner != info.st_uid || m_group != info.st_gid);
     if (!oldFile)
         return;
     // Its tags, and its own list of who else may use it instead of the folder's.
@@ -103,6 +138,8 @@ void FileReplacement::finish()
     const bool hasMode = !m_oldMode
         || (m_keepsOwner ? setOwnerAndMode(file, m_owner, m_group, *m_oldMode)
                          : setMode(file, *m_oldMode));
+    if (hasMode && m_keepsOwner)
+        mendRules(file, m_owner, m_group);
     // Only when the file is closed some disks on a network tell that they are full.
     if (!hasMode || isLoss(fdatasync(file)) || !m_file.close()
         || renameat(m_folder.number(), m_incomplete->name().constData(), m_folder.number(),

@@ -496,6 +496,33 @@ private Q_SLOTS:
         QCOMPARE(Files::attributes(container.path("new"))->permissions, 0660);
     }
 
+    void theOldOwnerMayStillUseAReplacedFile()
+    {
+        if (geteuid() != 0)
+            QSKIP("Only root can give files away.");
+        const QTemporaryDir folder;
+        Files::setPermissions(folder.path(), 0777);
+        const auto marks = folder.filePath("marks");
+        Files::createFile(marks, "old", 0600);
+        QCOMPARE(changeOwner(marks, 12345, 12345), 0);
+        // What "setfacl -m u:USER:rw,g::rw" writes.
+        const auto rules = [](const char* user, const char* ownGroup) {
+            return QByteArray::fromHex(QByteArray("02000000 01000600ffffffff 02000600") + user
+                + " 0400" + ownGroup + "ffffffff 10000600ffffffff 20000000ffffffff");
+        };
+        constexpr auto* name = "system.posix_acl_access";
+        const auto path = pathBytes(marks);
+        auto list = rules("feff0000", "0600");
+        if (setxattr(path.constData(), name, list.constData(), size_t(list.size()), 0) != 0)
+            QSKIP("This disk keeps no such rules.");
+        {
+            const OrdinaryRights rights;
+            Files::replaceContents(marks, "new");
+        }
+        QCOMPARE(getxattr(path.constData(), name, list.data(), size_t(list.size())), list.size());
+        QCOMPARE(list.toHex(), rules("39300000", "0000").toHex());
+    }
+
     void copiesDoWithoutLocksThatGoMeanwhile()
     {
         const TestContainer container;
