@@ -65,7 +65,7 @@ Interpreter interpreter(const ScriptInfo& info)
     if (word == "applescript")
         return { "osascript", {} };
     if (word == "javascript")
-        return { "osascript", { "-l", "JavaScript" } };
+        return { "node", {} };
     return { expandingTilde(text), {} };
 }
 
