@@ -102,6 +102,7 @@ void PluginManagerSplitViewController::installPlugin(const QString& path)
             const auto known = manifest.value().value_or(PackageManifest());
             if (const auto installed = Plugin::installed(known.id))
                 return replacePlugin(*installed, path, known, [this](const Plugin& plugin) {
+                    selectPlugin(plugin.id);
                     tellOfSuccess(plugin, localized("插件已更新"),
                         localized("「%@」现在是版本 %@。", plugin.localizedName(), plugin.version));
                 });

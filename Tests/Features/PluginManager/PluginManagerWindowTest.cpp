@@ -229,6 +229,7 @@ private Q_SLOTS:
         };
         QCOMPARE(choose("2.0.0", { "确定" }), "2.0.0");
         QCOMPARE(alerts.lastMessage(), "插件已更新");
+        QVERIFY(window.model().selectedItem.value());
         // Only what is new is asked for.
         source.set("permissions", Value::list({ "shell", "hotkey" }));
         QCOMPARE(choose("2.1.0", { "取消" }), "2.0.0");
