@@ -4,6 +4,7 @@
 #include "Platform/Desktop/Look/SymbolIcon.h"
 #include "Platform/Images/Pictures.h"
 
+#include <QAbstractButton>
 #include <QAbstractItemView>
 #include <QApplication>
 #include <QPainter>
@@ -85,8 +86,13 @@ void ApplicationStyle::drawPrimitive(PrimitiveElement element, const QStyleOptio
         }
         if (widget
             && (widget->inherits("QCheckBox") || widget->inherits("QRadioButton")
-                || widget->inherits("QLabel")))
-            return drawLabelFocus(*option, *painter);
+                || widget->inherits("QLabel"))) {
+            // Without a text it would cover the frame in the mark.
+            const auto* button = qobject_cast<const QAbstractButton*>(widget);
+            if (!button || !button->text().isEmpty())
+                drawLabelFocus(*option, *painter);
+            return;
+        }
         break;
     default: break;
     }
