@@ -65,9 +65,10 @@ void mendRules(int file, uint oldOwner, uint oldGroup)
         ++end;
     }
     *place = { .e_tag = ACL_USER, .e_perm = start->e_perm, .e_id = oldOwner };
+    // Who is in the new group has been one of all others, whose rights stand last.
     for (auto* entry = start; entry != end; ++entry) {
         if (entry->e_tag == ACL_GROUP_OBJ && info.st_gid != oldGroup)
-            entry->e_perm = 0;
+            entry->e_perm = end[-1].e_perm;
     }
     fsetxattr(file, name, &list, sizeof list.header + size_t(end - start) * sizeof *start, 0);
 }

@@ -505,10 +505,10 @@ private Q_SLOTS:
         const auto marks = folder.filePath("marks");
         Files::createFile(marks, "old", 0600);
         QCOMPARE(changeOwner(marks, 12345, 12345), 0);
-        // What "setfacl -m u:USER:rw,g::rw" writes.
+        // What "setfacl -m u:USER:rw,g::rw,o::r" writes.
         const auto rules = [](const char* user, const char* ownGroup) {
             return QByteArray::fromHex(QByteArray("02000000 01000600ffffffff 02000600") + user
-                + " 0400" + ownGroup + "ffffffff 10000600ffffffff 20000000ffffffff");
+                + " 0400" + ownGroup + "ffffffff 10000600ffffffff 20000400ffffffff");
         };
         constexpr auto* name = "system.posix_acl_access";
         const auto path = pathBytes(marks);
@@ -520,7 +520,7 @@ private Q_SLOTS:
             Files::replaceContents(marks, "new");
         }
         QCOMPARE(getxattr(path.constData(), name, list.data(), size_t(list.size())), list.size());
-        QCOMPARE(list.toHex(), rules("39300000", "0000").toHex());
+        QCOMPARE(list.toHex(), rules("39300000", "0400").toHex());
     }
 
     void copiesDoWithoutLocksThatGoMeanwhile()
