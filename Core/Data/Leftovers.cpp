@@ -1,6 +1,8 @@
 #include "Core/Data/Leftovers.h"
 
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/WritableFolders.h"
 #include "Platform/Base/Log.h"
 
 #include <QDir>
@@ -9,6 +11,8 @@ void removeLeftover(const QString& path)
 {
     if (!Files::isTaken(path))
         return;
+    // Plugins and their data may hold protected folders.
+    makeFoldersWritable(pathBytes(path).toStdString());
     try {
         Files::remove(path);
     } catch (const FileError& error) {

@@ -64,7 +64,8 @@ private Q_SLOTS:
         const auto changed = [&](const QString& name) {
             return QFileInfo(folder.filePath(name)).metadataChangeTime();
         };
-        Files::makeFolder(folder.filePath("old/plugin"));
+        Files::makeFolder(folder.filePath("old/plugin/data"));
+        Files::setPermissions(folder.filePath("old/plugin"), 0500);
         Files::createFile(folder.filePath("used"), {});
         Files::createFile(folder.filePath("unpacked"), {});
         // Like an archive, which brings its own dates. The clock needs a moment to move on.
