@@ -143,6 +143,9 @@ PluginMetadata PluginManager::validatePlugin(const QString& folder) const
         throw makeError(localized("插件的标识「%@」无效。它应由字母、数字、点和连字符组成，并至少包"
                                   "含一个点，例如 com.example.tool。",
             metadata.id));
+    // Questions about its permissions would be about nobody.
+    if (metadata.name.trimmed().isEmpty())
+        throw PluginMetadataError::invalidManifest("name");
 
     // The same question that the host asks before it loads the plugin.
     const auto signature = m_verifier.verifyForLoading(folder);

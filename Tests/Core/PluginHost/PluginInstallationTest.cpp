@@ -342,6 +342,7 @@ return Tool
                 << Preparation(withManifest("id", id)) << "插件的标识「" + id + "」无效。";
         row("older engine", "", withManifest("minEngineVersion", "1.3"));
         row("this engine", "", withManifest("minEngineVersion", "1.3.0"));
+        row("blank name", "plugin.json 中的「name」缺失或类型不正确。", withManifest("name", " "));
         row("newer engine", "此插件需要更新版本的 Tevolta Pro，请先更新应用再安装。",
             withManifest("minEngineVersion", "1.3.1"));
         row("unsigned", "「Werkzeug」未能安装。它没有签名。", [](PluginSource& source) {
