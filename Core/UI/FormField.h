@@ -90,7 +90,7 @@ public:
     void giveValue(const Value& value);
     /// What it holds now is the plugin's, not the user's.
     void noteGivenValue() { m_givenValue = value(); }
-    bool isFilledIn() const { return m_isComposing || value() != m_givenValue; }
+    bool isFilledIn() const { return m_isComposing || isWrong() || value() != m_givenValue; }
 
     /// What sets it off from the row above, beside the form's own spacing.
     virtual int spaceAbove() const { return 0; }

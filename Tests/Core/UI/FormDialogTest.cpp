@@ -390,6 +390,8 @@ private Q_SLOTS:
         const auto form = makeForm(R"([{"type": "number", "id": "a", "label": "Field"}])");
         form->showNonBlocking();
         replaceText(control(form), "2 kg");
+        // Too late: the user is about to correct it.
+        form->setFieldValue("a", 1);
         button(form, "确定")->click();
         QVERIFY(form->panel().isVisible());
         QCOMPARE(alerts.lastMessage(), "「Field」需要填写数字。");
