@@ -9,11 +9,15 @@
 #include "Platform/Base/Files/ItemExchange.h"
 #include "Platform/Base/Log.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <functional>
 #include <limits>
 #include <QDir>
+#include <QFileInfo>
 #include <QRegularExpression>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace {
 
@@ -73,6 +77,17 @@ bool CloudBackups::isInUse() const
     static const QRegularExpression identity("^[0-9a-f]{64}$");
     return Files::isTaken(documents() + '/' + BackupContents::databaseName())
         && !QDir(separateFolders()).entryList(QDir::Dirs).filter(identity).isEmpty();
+}
+
+bool CloudBackups::isClosed() const
+{
+    return std::ranges::any_of(
+        QStringList { m_folder, separateFolders(), earlierFolders() }, [](const QString& folder) {
+            const auto attributes = Files::attributes(folder);
+            // With the sticky bit, as in /tmp, each one can replace only what is their own.
+            return attributes && attributes->owner != getuid()
+                && ((attributes->permissions & S_ISVTX) || !QFileInfo(folder).isWritable());
+        });
 }
 
 std::optional<FileLock> CloudBackups::takeTurn(std::chrono::milliseconds limit) const

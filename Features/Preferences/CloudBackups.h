@@ -39,6 +39,8 @@ public:
     /// Has a backup been made here? Menus that somebody has copied to documents of their own are
     /// none: the next backup would take the place of these documents.
     bool isInUse() const;
+    /// Has another user of the computer made it, and keeps this one from replacing anything there?
+    bool isClosed() const;
     /// Makes the folders, and ends a replacement that was cut short.
     void prepare() const;
     /// The newest first.

@@ -37,10 +37,18 @@ QString nameOf(const QString& path) { return path.section('/', -1); }
 
 const QString containerName = QStringLiteral("/iCloud.net.brenlow.Tevolta.pro");
 
+/// For a user of this computer who can't use the one that another user has made there.
+QString ownContainerIn(const QString& root)
+{
+    return root + containerName + '-' + BackupMaker::own().account;
+}
+
 /// The part of the cloud folder that belongs to this program. Its name tells people little, so some
 /// rename it, or copy it under another name to a stick, and pick that or the folder of the backup.
 QString containerIn(const QString& root)
 {
+    if (const auto own = ownContainerIn(root); Files::isTaken(own))
+        return own;
     const auto container = root + containerName;
     if (Files::isTaken(container))
         return container;
@@ -110,7 +118,9 @@ QString containerFolderInCloud(CloudStorageError::Reason failure)
     // Never made here: it would lie below the empty place of a disk that isn't connected.
     if (!cloud.isThere())
         throw CloudStorageError(CloudStorageError::ContainerNotFound);
-    const auto folder = containerIn(cloud.path());
+    auto folder = containerIn(cloud.path());
+    if (failure == CloudStorageError::BackupFailed && CloudBackups(folder).isClosed())
+        folder = ownContainerIn(cloud.path());
     refuseWayElsewhere(folder, failure);
     try {
         CloudBackups(folder).prepare();

@@ -81,6 +81,8 @@ struct Disk {
     std::atomic<bool> hasForeignItems = false;
     /// Nor can the folders be read whose paths end so.
     std::atomic<const char*> closedFolders = nullptr;
+    /// Another user of the computer is at work.
+    std::atomic<bool> isOfOtherUser = false;
     /// So many bytes are free, unless it is what there really is.
     static constexpr qint64 real = -1;
     std::atomic<qint64> room = real;
@@ -162,6 +164,7 @@ int renameat2(int fromFolder, const char* from, int toFolder, const char* to, un
     return disk.failsNow() ? -1
                            : int(syscall(SYS_renameat2, fromFolder, from, toFolder, to, flags));
 }
+uid_t getuid() noexcept { return uid_t(syscall(SYS_getuid)) + (disk.isOfOtherUser ? 1 : 0); }
 int rename(const char* from, const char* to) { return renameat2(AT_FDCWD, from, AT_FDCWD, to, 0); }
 int mkdir(const char* path, mode_t mode)
 {
@@ -2711,6 +2714,19 @@ return Tool
         Files::makeFolder(ofThisUser);
         QCOMPARE(backup(), "");
         QVERIFY(!Files::isTaken(ofThisUser));
+        // Nobody can replace there what others have made.
+        Files::setPermissions(container(), 01777);
+        const auto theirs = present();
+        mark("mine");
+        disk.isOfOtherUser = true;
+        const QStringList failures { backup(), backup() };
+        disk.isOfOtherUser = false;
+        mark("other");
+        QCOMPARE(failures, QStringList(2, ""));
+        QCOMPARE(restore(), "");
+        QCOMPARE(marks(), all("mine"));
+        PluginFolder::discard(container() + '-' + BackupMaker::own().account);
+        QCOMPARE(present(), theirs);
         startAnew();
     }
 
