@@ -1,15 +1,11 @@
 #include "Platform/Images/PictureFile.h"
 
-#include "Platform/Base/Files/ExtendedAttributesCopy.h"
-#include "Platform/Base/Files/FileReplacement.h"
 #include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Images/CutOffPictures.h"
 #include "Platform/Images/JpegFile.h"
 #include "Platform/Images/LinkedPictures.h"
 
-#include <fcntl.h>
 #include <QColorSpace>
 #include <QImageReader>
 #include <QMimeDatabase>
@@ -236,9 +232,5 @@ int PictureFile::pageCount(const QString& path)
 
 void PictureFile::replace(const QString& path, const QByteArray& encoded)
 {
-    FileReplacement replacement(path);
-    replacement.write(encoded.constData(), encoded.size());
-    if (const FileDescriptor old(::open(pathBytes(path).constData(), O_RDONLY | O_CLOEXEC)); old)
-        copyExtendedAttributes(old.number(), replacement.descriptor());
-    replacement.finish();
+    Files::replaceContents(path, encoded);
 }
