@@ -295,10 +295,11 @@ void CloudStorage::changeFolder(const QString& path)
                     break;
                 }
             }
-            autoBackupIfNeeded(AutoBackup::WhenDue);
         } catch (const std::exception& error) {
             Log::warning("[CloudStorage] The cloud folder can't be read: ", error);
         }
+        // Also beside backups of another user, which can't be read.
+        autoBackupIfNeeded(AutoBackup::WhenDue);
     });
 }
 
