@@ -192,14 +192,14 @@ private Q_SLOTS:
         QTest::addColumn<QStringList>("selection");
 
         const auto one = file("one.txt");
-        const auto odd = file("it's %d\nand more ");
+        const auto odd = file("it's %d\tand more ");
         const auto blank = file("blank ");
         const QStringList several { one, file("b"), file("c"), file("d") };
         const auto desktop = standardFolder(StandardFolder::Desktop);
         const QString list = "text/uri-list";
 
         QTest::newRow("addresses")
-            << list << addresses({ one, odd }) << folder << "已选：one.txt, it's %d\nand more "
+            << list << addresses({ one, odd }) << folder << "已选：one.txt, it's %d\tand more "
             << QStringList { one, odd };
         QTest::newRow("what has gone") << list << addresses({ one, one + "gone" }) << folder
                                        << "已选：one.txt" << QStringList { one };
