@@ -242,11 +242,8 @@ void ItemTransfer::transferTo(const QString& source, const QString& destination)
 {
     requireSpace(source, destination);
     std::optional<PathClaim> original;
-    if (m_kind == Kind::Move && !original.emplace(source).isGranted()) {
-        throw MenuActionError(MenuActionError::OperationFailed,
-            localized("「%@」已经在移动了。如果您已取消移动，它还在等待磁盘响应。",
-                QFileInfo(source).fileName()));
-    }
+    if (m_kind == Kind::Move && !original.emplace(source).isGranted())
+        throw FileError::fromSystem(FileError::Access::Writing, EALREADY, source);
     const auto step = [this](qint64 bytes) {
         // Who deletes the folder meanwhile needn't wait for the end of a copy into the trash.
         requireDisk();

@@ -3,10 +3,12 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/HeldFolders.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/PathClaim.h"
 #include "Tests/Support/HaltedProcess.h"
 #include "Tests/Support/LogRecorder.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
+#include <cerrno>
 #include <fcntl.h>
 #include <QProcess>
 #include <QScopeGuard>
@@ -192,6 +194,13 @@ private Q_SLOTS:
         QCOMPARE(Files::list(path("new/deep")), QStringList({ "a", "c" }));
         QVERIFY(!Files::exists(path("a")));
         QVERIFY(log.contains("[RootHelper] Failed to move " + path("missing") + ": "));
+
+        // It is still there, and another move has it.
+        const PathClaim claim(path("new/deep/a"));
+        const auto second = replyOf<Outcome<void>>([&](auto reply) {
+            m_helper.moveItemsAtPaths({ path("new/deep/a") }, path("new"), {}, {}, reply);
+        });
+        QCOMPARE(errorAs<FileError>(second.error())->systemError, EALREADY);
     }
 
     void refusesAFolderInsideItself()

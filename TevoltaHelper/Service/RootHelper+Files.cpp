@@ -50,12 +50,11 @@ void transferItem(Transfer transfer, const QString& source, const QString& desti
     applyOwnership(target, uid, gid);
 }
 
-/// Of two moves of one item at the same time, the second finds nothing any more.
 void moveOnce(const QString& source, const QString& destination)
 {
     const PathClaim original(placeOf(source));
     if (!original.isGranted())
-        throw FileError::fromSystem(FileError::Access::Reading, ENOENT, source);
+        throw FileError::fromSystem(FileError::Access::Writing, EALREADY, source);
     Files::move(source, destination);
 }
 

@@ -59,6 +59,8 @@ QString whyNotWritten(int systemError, const QString& name)
     case EINPROGRESS:
         return localized(
             "「%@」在移动途中被更改，所以留在了原处。请先关闭正在使用它的程序，再试一次。", name);
+    case EALREADY:
+        return localized("「%@」已经在移动了。如果您已取消移动，它还在等待磁盘响应。", name);
     case ENOTRECOVERABLE:
         return localized("「%@」已经完整地放到新位置，但原位置的没有全部删除。", name);
     case ENOLINK:

@@ -30,6 +30,7 @@
 #include "Tests/Support/Substitute.h"
 
 #include <array>
+#include <cerrno>
 #include <csignal>
 #include <QClipboard>
 #include <QDir>
@@ -326,8 +327,8 @@ private Q_SLOTS:
         actions.alerts.answerNext("好");
         {
             const PathClaim original(file);
-            QCOMPARE(reason(actions.run(transfer(ActionType::moveTo, target), { file })),
-                Reason::OperationFailed);
+            const auto second = actions.run(transfer(ActionType::moveTo, target), { file });
+            QCOMPARE(errorAs<FileError>(second.error())->systemError, EALREADY);
         }
         QVERIFY(actions.run(transfer(ActionType::moveTo, target), { file }));
         QCOMPARE(actions.names(target), "a 2 a 3");
