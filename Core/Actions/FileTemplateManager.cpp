@@ -18,6 +18,7 @@
 #include <cerrno>
 #include <QCollator>
 #include <QDir>
+#include <QMap>
 #include <unistd.h>
 
 using namespace std::chrono_literals;
@@ -70,6 +71,16 @@ QFileInfoList templateFiles(const QString& folder)
     return files;
 }
 
+/// Offices open their own templates as a new document without a name, so a file made from one would
+/// stay as it is, whatever is written there. Answers the ending of documents; empty for other files.
+QString documentEnding(const QString& name)
+{
+    static const QMap<QString, QString> endings { { "ott", ".odt" }, { "ots", ".ods" },
+        { "otp", ".odp" }, { "otg", ".odg" }, { "dotx", ".docx" }, { "xltx", ".xlsx" },
+        { "potx", ".pptx" } };
+    return endings.value(QFileInfo(name).suffix().toLower());
+}
+
 bool isSameFile(const QString& file, const QString& other)
 {
     return QFileInfo(file).size() == QFileInfo(other).size()
@@ -113,6 +124,12 @@ QString FileTemplateManager::addTemplate(
     if (isPassedOver(name) || (Files::exists(source) && !QFileInfo(source).isFile())) {
         throw AppError(
             "FileTemplateManager", 1, localized("「%@」不是普通文件，不能用作模板。", name));
+    }
+    if (const auto ending = documentEnding(name); !ending.isEmpty()) {
+        throw AppError("FileTemplateManager", 3,
+            localized("「%@」是办公软件的模板，用它新建的文件也只是模板，而不是文档。请在办公软件中打开"
+                      "它，另存为 %@ 文件，然后导入那个文件。",
+                name, ending));
     }
     // In a shared folder it may lead to a secret, which would get into every new file.
     const auto link = Files::attributes(source);

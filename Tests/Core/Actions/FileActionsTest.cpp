@@ -161,6 +161,9 @@ private Q_SLOTS:
         // The list of templates wouldn't show it.
         QVERIFY_THROWS_EXCEPTION(
             AppError, FileTemplateManager::shared().addTemplate(actions.file("Letter.odt~")));
+        // An office would open each new file as another, nameless one.
+        QVERIFY_THROWS_EXCEPTION(
+            AppError, FileTemplateManager::shared().addTemplate(actions.file("Letter.OTT")));
         // What somebody else's link leads to may be a secret.
         const auto link = actions.path("Letter.odt");
         Files::makeLink(link, actions.file("secret"));
