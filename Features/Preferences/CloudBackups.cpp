@@ -187,16 +187,6 @@ QList<CloudBackups::Backup> CloudBackups::all() const
     return backups;
 }
 
-QStringList CloudBackups::identities() const
-{
-    QStringList identities;
-    for (const auto& backup : all()) {
-        if (backup.hasMenus)
-            identities.append(backup.identity);
-    }
-    return identities;
-}
-
 bool CloudBackups::isWhole(const QString& identity) const
 {
     return isWhole(separateFolders(), identity) || isWhole(earlierFolders(), identity);

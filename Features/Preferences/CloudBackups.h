@@ -45,8 +45,6 @@ public:
     void prepare() const;
     /// The newest first.
     QList<Backup> all() const;
-    /// Of those whose menus have arrived.
-    QStringList identities() const;
     /// Those that were replaced, the newest first.
     QList<Backup> earlier() const;
     /// Also among the earlier ones.

@@ -121,7 +121,7 @@ void CloudStorage::autoBackupIfNeeded(AutoBackup when)
             }
         },
         [=, this](const QString& folder, const CloudTransfer& transfer) {
-            if (isBackedUp(folder))
+            if (isBackedUp())
                 noteCheck();
             else
                 makeBackup(folder, Upload::LeftToItself, progress, transfer);
@@ -147,15 +147,16 @@ void CloudStorage::requireSameDisk() const
                 CloudFolder::shared().path()));
 }
 
-bool CloudStorage::isBackedUp(const QString& folder) const
+bool CloudStorage::isBackedUp() const
 {
     const auto last = LastBackup::stored();
     // After a restore, other computers would still find what was here before.
     const bool isBehind = !last.own.isEmpty() && !last.own.contains(last.identity);
-    const CloudBackups backups(folder);
-    // A sync program may bring its own folder later.
     return !isBehind && isPresent(last.identity)
-        && (backups.isWhole(last.identity) || backups.isWholeInDocuments(last.identity));
+        && std::ranges::any_of(readableParts(), [&](const CloudBackups& part) {
+               // A sync program may bring its own folder later.
+               return part.isWhole(last.identity) || part.isWholeInDocuments(last.identity);
+           });
 }
 
 void CloudStorage::noteCheck()

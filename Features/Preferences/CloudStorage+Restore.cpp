@@ -34,7 +34,16 @@ QList<CloudBackups::Backup> CloudStorage::restorableBackups() const
 {
     auto backups = look(&CloudBackups::all);
     backups.removeIf([](const CloudBackups::Backup& backup) { return !backup.hasMenus; });
+    std::ranges::stable_sort(backups, std::greater(), &CloudBackups::Backup::order);
     return backups;
+}
+
+QStringList CloudStorage::restorableIdentities() const
+{
+    QStringList identities;
+    for (const auto& backup : restorableBackups())
+        identities.append(backup.identity);
+    return identities;
 }
 
 void CloudStorage::requireReadableBackups() const
@@ -50,6 +59,7 @@ QList<CloudBackups::Backup> CloudStorage::earlierBackups() const
     auto backups = look(&CloudBackups::earlier);
     backups.removeIf(
         [this](const CloudBackups::Backup& backup) { return isPresent(backup.identity); });
+    std::ranges::stable_sort(backups, std::greater(), &CloudBackups::Backup::date);
     return backups;
 }
 
@@ -68,14 +78,18 @@ QString CloudStorage::placeOf(const QString& identity) const
 {
     auto backups = restorableBackups();
     if (!identity.isEmpty())
-        backups += backupsInCloud().earlier();
-    for (const auto& backup : backups) {
-        if (identity.isEmpty() || backup.identity == identity)
-            return backupsInCloud().fullestFolder(backup);
+        backups += earlierBackups();
+    const auto parts = readableParts();
+    for (auto& backup : backups) {
+        if (!identity.isEmpty() && backup.identity != identity)
+            continue;
+        for (const auto& part : parts)
+            backup.folder = part.fullestFolder(backup);
+        return backup.folder;
     }
     if (!identity.isEmpty())
         throw CloudStorageError(CloudStorageError::Replaced);
-    return backupsInCloud().documents();
+    return parts.front().documents();
 }
 
 void CloudStorage::restore(const Progress& progress, const RestoreCompletion& completion,
@@ -112,7 +126,7 @@ CloudStorage::Restored CloudStorage::restoreFromCloud(
     const auto otherUser = backup.otherUser();
     ReplacedConfigurations::makeRoom(backup.size());
     collectBackup(place, transfer, collected.path);
-    const auto present = backupsInCloud().identities();
+    const auto present = restorableIdentities();
     transfer.leaveCloud();
     const bool wasRestored = isLastBackupRestored();
     const auto restored = restoreBackup(collected.path, identity, missing, otherUser);
@@ -147,7 +161,7 @@ CloudStorage::Restored CloudStorage::restoreReplaced(
 {
     auto present = LastBackup::stored().seen;
     try {
-        present = backupsInCloud().identities();
+        present = restorableIdentities();
     } catch (const std::exception& error) {
         Log::warning("[CloudStorage] The cloud folder can't be read: ", error);
     }

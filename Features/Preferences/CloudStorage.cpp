@@ -353,16 +353,35 @@ bool CloudStorage::isRestoreRegretted(const CloudBackups::Backup& newest) const
         && last.restored == digestForRestore(BackupContents::foldersOfUser());
 }
 
-CloudBackups CloudStorage::backupsInCloud()
+std::vector<CloudBackups> CloudStorage::readableParts()
 {
-    return CloudBackups(containerIn(CloudFolder::shared().path()));
+    const auto root = CloudFolder::shared().path();
+    const auto name = nameOf(containerName);
+    QStringList parts;
+    for (const auto& part :
+        QDir(root).entryList({ name, name + "-*" }, QDir::Dirs | QDir::Readable | QDir::NoSymLinks))
+        parts.append(root + '/' + part);
+    // Of a single one the user reads why they can't use it.
+    const auto own = containerIn(root);
+    if (parts.isEmpty() || QFileInfo(own).isReadable())
+        parts.prepend(own);
+    parts.removeDuplicates();
+    return std::vector<CloudBackups>(parts.begin(), parts.end());
 }
 
 CloudStorage::Backups CloudStorage::look(Backups (CloudBackups::*where)() const) const
 {
     const auto read = [where] {
         try {
-            return (backupsInCloud().*where)();
+            Backups found;
+            for (const auto& part : readableParts()) {
+                for (const auto& backup : (part.*where)()) {
+                    if (std::ranges::find(found, backup.identity, &CloudBackups::Backup::identity)
+                        == found.end())
+                        found.append(backup);
+                }
+            }
+            return found;
         } catch (const FileError& error) {
             const auto text = textOfOwner(containerIn(CloudFolder::shared().path()));
             if (error.code() != FileError::ReadNoPermission || text.isEmpty())
@@ -386,9 +405,12 @@ bool CloudStorage::isLastBackupGone() const
     if (lastBackupAt() != last.madeAt)
         shown += last.own;
     const auto look = [shown] {
-        const auto backups = backupsInCloud();
-        return std::ranges::none_of(shown, [&](const auto& backup) { return backups.has(backup); })
-            && CloudFolder::shared().isThere();
+        const auto parts = readableParts();
+        const auto isInCloud = [&](const QString& backup) {
+            return std::ranges::any_of(
+                parts, [&](const CloudBackups& part) { return part.has(backup); });
+        };
+        return std::ranges::none_of(shown, isInCloud) && CloudFolder::shared().isThere();
     };
     const auto isGone = std::make_shared<LeavableWork>()->outcome(m_times.limit, look);
     // A new one may have taken its place meanwhile.

@@ -10,6 +10,7 @@
 #include <optional>
 #include <QDateTime>
 #include <QMap>
+#include <vector>
 
 /// Backs up menus, templates, plugins and settings to the cloud folder, and restores them. From any
 /// thread; one backup or restore at a time, in the order of the calls.
@@ -115,9 +116,11 @@ private:
     Outcome<void> outcomeOf(const std::function<void(LeavableWork& attempt)>& work);
     void makeBackup(const QString& folder, Upload upload, const Progress& progress,
         const CloudTransfer& transfer);
-    static CloudBackups backupsInCloud();
+    /// Those parts of the cloud folder that this user can read. Users of one computer may have made
+    /// one each, and are called otherwise on the next.
+    static std::vector<CloudBackups> readableParts();
     using Backups = QList<CloudBackups::Backup>;
-    /// Throws when the cloud folder doesn't answer.
+    /// In all parts, each backup once. Throws when the cloud folder doesn't answer.
     Backups look(Backups (CloudBackups::*where)() const) const;
 
     // The automatic backup: CloudStorage+AutoBackup.cpp
@@ -126,7 +129,7 @@ private:
     /// menus and passwords go there only when the user says so.
     void requireSameDisk() const;
     /// Does the folder hold just what this computer has?
-    bool isBackedUp(const QString& folder) const;
+    bool isBackedUp() const;
     void noteCheck();
     /// Most failures pass: a disk isn't connected, or a network is away. The user hears of the
     /// second one that is late.
@@ -135,6 +138,7 @@ private:
     void waitForUser(const QString& obstacle);
 
     // CloudStorage+Restore.cpp
+    QStringList restorableIdentities() const;
     QString placeOf(const QString& identity) const;
     Restored restoreFromCloud(
         const CloudTransfer& transfer, Missing missing, const QString& identity);

@@ -2725,7 +2725,15 @@ return Tool
         QCOMPARE(failures, QStringList(2, ""));
         QCOMPARE(restore(), "");
         QCOMPARE(marks(), all("mine"));
-        PluginFolder::discard(container() + '-' + BackupMaker::own().account);
+        // On another computer the account may have another name.
+        const auto mine = LastBackup::stored().identity;
+        const auto elsewhere = container() + "-elsewhere";
+        Files::move(container() + '-' + BackupMaker::own().account, elsewhere);
+        QCOMPARE(present(), QStringList(mine) + theirs);
+        mark("other");
+        QCOMPARE(restore(Missing::Refused, mine), "");
+        QCOMPARE(marks(), all("mine"));
+        PluginFolder::discard(elsewhere);
         QCOMPARE(present(), theirs);
         startAnew();
     }
