@@ -12,6 +12,8 @@ struct PackageManifest {
     QString version = {};
     /// The name in each language that the package has.
     QStringList names = {};
+    /// Known after `PluginManager::checkPackage`: nobody vouches for what it says.
+    bool isUnsigned = false;
 
     /// Of a folder or an archive; nothing when it has no readable manifest. Only the manifest and
     /// the texts for its name are unpacked.

@@ -41,7 +41,10 @@ std::optional<PackageManifest> PluginManager::checkPackage(const QString& path) 
     return PluginPackage::whileInReach(path, [=, this](const auto&) {
         const PluginPackage package(path);
         validatePlugin(package.folder());
-        return PackageManifest::read(path);
+        auto manifest = PackageManifest::read(path);
+        if (manifest)
+            manifest->isUnsigned = !m_verifier.verifyForLoading(package.folder()).isValid();
+        return manifest;
     });
 }
 

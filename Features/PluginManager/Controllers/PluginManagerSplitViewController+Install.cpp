@@ -4,6 +4,8 @@
 #include "Core/Data/VersionComparator.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
+#include "Core/Plugins/PluginConsentManager.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -24,9 +26,17 @@ QString permissionLines(const QList<PluginPermissionDef>& permissions, const QSt
     return lines;
 }
 
-/// Two authors may have chosen the same id.
+bool losesSignature(const Plugin& installed, const PackageManifest& manifest)
+{
+    return manifest.isUnsigned
+        && PluginSignatureVerifier::shared().verifyForLoading(installed.installPath).isValid();
+}
+
+/// Two authors may have chosen the same id, and anybody can copy the name as well.
 bool isSamePlugin(const Plugin& installed, const PackageManifest& manifest)
 {
+    if (losesSignature(installed, manifest))
+        return false;
     // Whoever installs it again because its files are missing has only its name left.
     const PackageManifest stored { .names = { installed.localizedName() } };
     return PackageManifest::read(installed.installPath).value_or(stored).sharesName(manifest);
@@ -120,7 +130,11 @@ void PluginManagerSplitViewController::replacePlugin(const Plugin& installed, co
         return update();
     auto detail = localized("已安装的版本是 %@，您选择的版本是 %@。插件的设置和菜单会保留。",
         installed.version, manifest.version);
-    if (!isSame)
+    if (losesSignature(installed, manifest))
+        detail.prepend(localized("已安装的插件有签名，而这一个没有，它可能来自任何人。它能读取已安装"
+                                 "插件的设置，包括密码。")
+            + "\n\n");
+    else if (!isSame)
         detail.prepend(localized("「%@」的标识与它相同，会取代它。", manifest.name) + "\n\n");
     const Alert question {
         .message = localized("替换「%@」？", installed.localizedName()),
@@ -138,7 +152,10 @@ void PluginManagerSplitViewController::replacePlugin(const Plugin& installed, co
 void PluginManagerSplitViewController::reviewUpdate(const Plugin& installed, const QString& path,
     const PackageManifest& manifest, const std::function<void(const Plugin&)>& completion)
 {
-    const auto update = [=, id = installed.id] {
+    const auto update = [=, id = installed.id, isSame = isSamePlugin(installed, manifest)] {
+        // They were given to another one.
+        if (!isSame)
+            PluginConsentManager::shared().revokeAll(id);
         return PluginManager::shared().updatePlugin(id, path, manifest);
     };
     const auto finish = [=, this](const Outcome<Plugin>& plugin) {

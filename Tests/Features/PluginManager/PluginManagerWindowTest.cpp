@@ -10,6 +10,7 @@
 #include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginSettings.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Features/PluginManager/Controllers/PluginIconView.h"
 #include "Features/PluginManager/Controllers/PluginManagerSplitViewController.h"
 #include "Features/PluginManager/Controllers/PluginSettingsWindow.h"
@@ -216,8 +217,11 @@ private Q_SLOTS:
         ScriptedAlerts alerts;
         ScriptedFilePanels panels;
         Window window;
-        const auto choose = [&](const QString& version, const QStringList& answers) {
+        const auto choose = [&](const QString& version, const QStringList& answers,
+                                bool isSigned = true) {
             source.set("version", version);
+            if (!isSigned)
+                Files::remove(source.folder() + "/plugin.sig");
             panels.chooseNext({ source.packed() });
             for (const auto& answer : answers)
                 alerts.answerNext(answer);
@@ -246,6 +250,17 @@ private Q_SLOTS:
         QCOMPARE(alerts.lastMessage(), "替换「Tool」？");
         QCOMPARE(choose("3.0.0", { "替换", "取消" }), "1.9.1");
         QCOMPARE(alerts.asked().last().detail.count(" — "), 2);
+        // Its name alone says nothing when nobody has signed it.
+        source.set("name", "Tool");
+        PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);
+        PluginConsentManager::shared().setConsent(toolId, "shell", true);
+        QCOMPARE(choose("3.0.0", { "替换", "取消" }, false), "1.9.1");
+        QCOMPARE(alerts.asked().last().detail.count(" — "), 2);
+        QVERIFY(PluginConsentManager::shared().consent(toolId, "shell"));
+        QCOMPARE(choose("3.0.0", { "替换", "安装", "确定" }, false), "3.0.0");
+        QVERIFY(!PluginConsentManager::shared().consent(toolId, "shell"));
+        QCOMPARE(choose("3.1.0", { "确定" }, false), "3.1.0");
+        PluginSignatureVerifier::shared().setAllowUnsignedPlugins(false);
 
         QCOMPARE(ownItem().id, item.id);
         QCOMPARE(ownItem().parentMenuId, group.id);
