@@ -296,12 +296,12 @@ public:
     Writer(const QString& path, const QString& password, const TimeLimit& time)
         : m_path(path)
         , m_time(time)
-        , m_file(path, 0666, FileReplacement::Links::Replaced)
+        , m_file(path)
         , m_archive(archive_write_new(), archive_write_free)
     {
         // An archive inside the folder that is packed doesn't hold itself, nor its older version.
         remember(m_file.descriptor(), {});
-        const auto place = pathBytes(path);
+        const auto place = pathBytes(behindLinks(path));
         const FileDescriptor old(open(place.constData(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
         if (old)
             remember(old.number(), place.sliced(place.lastIndexOf('/') + 1));

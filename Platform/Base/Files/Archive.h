@@ -43,7 +43,8 @@ public:
     /// Only zip can, and only under that name.
     static bool canHavePassword(const QString& archive);
 
-    /// Packs a file or folder; an existing archive is replaced by the complete one.
+    /// Packs a file or folder; an existing archive is replaced by the complete one, also behind a
+    /// link.
     ///
     /// A zip without a password holds the contents of a folder, every other archive the folder
     /// itself. A link stands for what lies behind it; links inside a folder are packed as links.

@@ -92,6 +92,19 @@ private Q_SLOTS:
         QCOMPARE(Files::attributes(unpacked + "/link")->type, FileAttributes::Type::Link);
     }
 
+    void replacesTheArchiveBehindALink()
+    {
+        const TestContainer container;
+        Files::makeFolder(container.path("from"));
+        Files::createFile(container.path("from/letter"), "Dear");
+        Files::makeLink(container.path("a.tar"), "from/old.tar");
+        for (int count = 0; count < 2; ++count)
+            Archive::create(container.path("a.tar"), container.path("from"));
+        QVERIFY(Files::isLink(container.path("a.tar")));
+        QCOMPARE(Archive::list(container.path("from/old.tar")),
+            QStringList({ "from/", "from/letter" }));
+    }
+
     /// The same word, as Macs write it and as others do.
     void filesWithNamesThatLookTheSameAreKept()
     {
