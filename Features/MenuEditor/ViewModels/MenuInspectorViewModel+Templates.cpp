@@ -104,7 +104,12 @@ void MenuInspectorViewModel::importFile(const QString& file, QWidget* window)
 
 void MenuInspectorViewModel::showTemplatesFolder() const
 {
-    Workspace::shared().open(AppPaths::templatesDirectory());
+    const auto chosen
+        = AppPaths::templatesDirectory() + '/' + formData.value().actionTarget.value_or(QString());
+    if (availableTemplates.value().contains(chosen))
+        Workspace::shared().reveal({ chosen });
+    else
+        Workspace::shared().open(AppPaths::templatesDirectory());
 }
 
 void MenuInspectorViewModel::deleteTemplate(int index, QWidget* owner)

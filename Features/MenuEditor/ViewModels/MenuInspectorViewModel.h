@@ -39,6 +39,7 @@ public:
     /// Questions and messages belong to the owner, which is the form's view. The item takes what is
     /// imported, also when the user goes on to another one meanwhile.
     void importTemplate(QWidget* owner);
+    /// That of the user's own templates. The item's is selected when it is one of them.
     void showTemplatesFolder() const;
     void deleteTemplate(int index, QWidget* owner);
 

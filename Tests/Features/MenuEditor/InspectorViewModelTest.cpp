@@ -7,6 +7,7 @@
 #include "Tests/Support/ManualClock.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/ScriptedAlerts.h"
+#include "Tests/Support/ScriptedDesktopServices.h"
 #include "Tests/Support/ScriptedPanels.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -416,6 +417,10 @@ private Q_SLOTS:
         const auto templates = [&] { return form->availableTemplates.value(); };
         const auto builtin = templates();
         QVERIFY(!builtin.isEmpty());
+        RecordingWorkspace workspace;
+        form->useTemplate(builtin.first());
+        form->showTemplatesFolder();
+        QCOMPARE(workspace.lastCall(), "open " + AppPaths::templatesDirectory());
 
         const auto source = editor.files.path("Letter.odt");
         Files::createFile(source, "Dear");
@@ -427,6 +432,8 @@ private Q_SLOTS:
         const auto imported = templates().last();
         QCOMPARE(imported, AppPaths::templatesDirectory() + "/Letter.odt");
         QCOMPARE(form->formData.value().actionTarget, "Letter.odt");
+        form->showTemplatesFolder();
+        QCOMPARE(workspace.lastCall(), "reveal " + imported);
 
         panels.chooseNext({ editor.files.path("missing") });
         alerts.answerNext("确定");
