@@ -20,9 +20,16 @@ QSize pixelSize(double width, double height)
     return QSize(int(pixels(width)), int(pixels(height)));
 }
 
+/// In which it can be drawn beside transparent places.
+QImage::Format formatFor(const QImage& picture)
+{
+    return PictureDrawing::hasFineShades(picture) ? QImage::Format_RGBA64_Premultiplied
+                                                  : QImage::Format_ARGB32_Premultiplied;
+}
+
 QImage transparent(const QSize& size, const QImage& source)
 {
-    QImage canvas(size, QImage::Format_ARGB32_Premultiplied);
+    QImage canvas(size, formatFor(source));
     canvas.setDotsPerMeterX(source.dotsPerMeterX());
     canvas.setDotsPerMeterY(source.dotsPerMeterY());
     canvas.fill(Qt::transparent);
@@ -32,8 +39,12 @@ QImage transparent(const QSize& size, const QImage& source)
 /// The same picture in a form that can be drawn on.
 QImage drawable(const QImage& picture)
 {
-    return picture.hasAlphaChannel() ? picture.convertToFormat(QImage::Format_ARGB32_Premultiplied)
-                                     : picture;
+    if (picture.hasAlphaChannel())
+        return picture.convertToFormat(formatFor(picture));
+    // Colours may come onto it.
+    return picture.format() == QImage::Format_Grayscale16
+        ? picture.convertToFormat(QImage::Format_RGBX64)
+        : picture;
 }
 
 /// Where the text's lower left corner lies, from the lower left corner of the picture.
@@ -54,6 +65,12 @@ QPointF textPlace(const QString& position, const QSizeF& picture, const QSizeF& 
     return { right, margin };
 }
 
+}
+
+bool PictureDrawing::hasFineShades(const QImage& picture)
+{
+    constexpr int usualDepth = 32;
+    return picture.format() == QImage::Format_Grayscale16 || picture.depth() > usualDepth;
 }
 
 QImage PictureDrawing::resized(const QImage& picture, double width, double height)
@@ -103,11 +120,16 @@ QImage PictureDrawing::cropped(const QImage& picture, const QRectF& part)
         QPoint(pixel(part.x()), picture.height() - pixel(part.y()) - size.height()), size);
     return picture.rect().contains(pixels)
         ? picture.copy(pixels)
-        : picture.convertToFormat(QImage::Format_ARGB32).copy(pixels);
+        : picture
+              .convertToFormat(
+                  hasFineShades(picture) ? QImage::Format_RGBA64 : QImage::Format_ARGB32)
+              .copy(pixels);
 }
 
 QImage PictureDrawing::grayscale(const QImage& picture)
 {
+    if (hasFineShades(picture) && !picture.hasAlphaChannel())
+        return picture.convertToFormat(QImage::Format_Grayscale16);
     auto gray = picture.convertToFormat(QImage::Format_Grayscale8);
     if (picture.hasAlphaChannel())
         gray.setAlphaChannel(picture.convertToFormat(QImage::Format_Alpha8));

@@ -8,6 +8,9 @@
 /// a result of more than 1 GiB.
 class PictureDrawing {
 public:
+    /// Has it more than 256 shades of a colour? All functions here keep them.
+    static bool hasFineShades(const QImage& picture);
+
     static QImage resized(const QImage& picture, double width, double height);
     /// Against the clock; the result holds all of the picture.
     static QImage rotated(const QImage& picture, double degrees);

@@ -120,9 +120,19 @@ template <class Test> bool isTrueOfAllBytes(const QImage& picture, Test test)
     return true;
 }
 
+/// For the formats that hold no more than 256 shades of a colour.
+QImage withUsualShades(const QImage& picture)
+{
+    return PictureDrawing::hasFineShades(picture) ? picture.convertToFormat(
+               picture.hasAlphaChannel() ? QImage::Format_ARGB32 : QImage::Format_RGB32)
+                                                  : picture;
+}
+
 /// With only the bits that its colours need: a scanned page is many times smaller then.
 QImage withFewestBits(const QImage& picture)
 {
+    if (PictureDrawing::hasFineShades(picture))
+        return picture;
     const auto isSeen = [](uchar alpha) { return alpha == 255; };
     const bool isOpaque = !picture.hasAlphaChannel()
         || isTrueOfAllBytes(picture.convertToFormat(QImage::Format_Alpha8), isSeen);
@@ -143,20 +153,22 @@ QByteArray PictureEncoder::encode(const QImage& picture, const QString& format)
         { "gif", "gif" }, { "tiff", "tiff" }, { "tif", "tiff" }, { "bmp", "bmp" } };
     const auto writer = writers.value(format.toLower(), "png");
     if (writer == "gif")
-        return gif(picture);
+        return gif(withUsualShades(picture));
 
     QByteArray bytes;
     QBuffer buffer(&bytes);
     buffer.open(QIODevice::WriteOnly);
     QImageWriter file(&buffer, writer);
     const bool isOpaque = writer == "jpeg" || writer == "bmp";
-    auto written = isOpaque ? PictureDrawing::onWhite(picture) : picture;
+    auto written = isOpaque ? PictureDrawing::onWhite(withUsualShades(picture)) : picture;
     if (writer == "tiff") {
         file.setCompression(1);
         written = withFewestBits(picture);
     }
     // A profile tells of red, green and blue, and programs complain about one in a file without.
-    if (written.format() == QImage::Format_Grayscale8 || written.format() == QImage::Format_Mono)
+    if (written.format() == QImage::Format_Grayscale8
+        || written.format() == QImage::Format_Grayscale16
+        || written.format() == QImage::Format_Mono)
         written.setColorSpace({});
     return file.write(written) ? bytes : QByteArray();
 }

@@ -5,6 +5,7 @@
 #include "Platform/Images/CutOffPictures.h"
 #include "Platform/Images/JpegFile.h"
 #include "Platform/Images/LinkedPictures.h"
+#include "Platform/Images/PictureDrawing.h"
 
 #include <QColorSpace>
 #include <QImageReader>
@@ -75,14 +76,25 @@ bool isCutOff(const QByteArray& format, QIODevice& file)
         || (format == "gif" && isCutOffGif(allOf(file)));
 }
 
-QImage read(QImageReader& reader)
+QImage withAllShades(const QImage& picture)
+{
+    if (!PictureDrawing::hasFineShades(picture))
+        return inUsualFormat(picture);
+    if (picture.format() == QImage::Format_Grayscale16)
+        return picture;
+    return picture.convertToFormat(
+        picture.hasAlphaChannel() ? QImage::Format_RGBA64 : QImage::Format_RGBX64);
+}
+
+QImage read(QImageReader& reader, PictureFile::Shades shades = PictureFile::Shades::Usual)
 {
     std::optional<JpegFile> photo;
     if (reader.format() == "jpeg")
         photo.emplace(allOf(*reader.device()));
     if ((photo && photo->isCutOff()) || isCutOff(reader.format(), *reader.device()))
         return {};
-    auto picture = inUsualFormat(reader.read());
+    auto picture = shades == PictureFile::Shades::All ? withAllShades(reader.read())
+                                                      : inUsualFormat(reader.read());
     // Some readers also take what a failing disk has given for all of it.
     const auto* file = qobject_cast<const QFileDevice*>(reader.device());
     if (picture.isNull() || (file && file->error() != QFileDevice::NoError))
@@ -90,7 +102,8 @@ QImage read(QImageReader& reader)
     if (photo)
         drawInks(*photo, reader.transformation(), picture);
     // What is drawn anew carries no profile, so the colours themselves have to be the usual ones.
-    if (picture.colorSpace().isValid())
+    // Of the shades of grey Qt would leave few.
+    if (picture.colorSpace().isValid() && picture.format() != QImage::Format_Grayscale16)
         picture.convertToColorSpace(QColorSpace::SRgb);
     else
         // Of a picture in the colours of printers the profile remains, and would be written again.
@@ -151,14 +164,14 @@ bool PictureFile::open(const QString& path, QFile& file)
     }
 }
 
-QImage PictureFile::load(const QString& path)
+QImage PictureFile::load(const QString& path, Shades shades)
 {
     QFile file;
     if (!openPicture(path, file))
         return {};
     QImageReader reader(&file);
     prepare(reader);
-    return read(reader);
+    return read(reader, shades);
 }
 
 QImage PictureFile::loadDrawing(const QString& path, const QSize& size)

@@ -26,8 +26,11 @@ public:
     /// drawings.
     static bool open(const QString& path, QFile& file);
 
-    /// In the usual colours with 32 bits a pixel. A null picture when it can't be read.
-    static QImage load(const QString& path);
+    /// Microscopes and scanners tell 65,536 shades apart.
+    enum class Shades { Usual, All };
+    /// In the usual colours with 32 bits a pixel, or with the file's own shades if these are finer.
+    /// A null picture when it can't be read.
+    static QImage load(const QString& path, Shades shades = Shades::Usual);
     /// SVGs and PDFs have no pixels: drawn in this size, they are as sharp as in their own. A null
     /// picture for all others.
     static QImage loadDrawing(const QString& path, const QSize& size);

@@ -65,11 +65,13 @@ void requireOtherTarget(const QString& source, const QString& target)
     }
 }
 
+QImage load(const QString& path) { return PictureFile::load(path, PictureFile::Shades::All); }
+
 /// Loads the first path's picture and saves what is made of it at the second.
 template <class Draw> LuaResult redraw(const QString& source, const QString& target, Draw draw)
 {
     requireOtherTarget(source, target);
-    const auto picture = PictureFile::load(source);
+    const auto picture = load(source);
     if (picture.isNull()) {
         Log::error("[LuaPluginAPI] Failed to load image: ", source);
         return loadFailure(source);
@@ -102,7 +104,7 @@ LuaResult convert(LuaPluginAPI&, const LuaArguments& arguments)
     const auto [source, target]
         = arguments.all<QString, QString>("Missing srcPath or destPath argument");
     requireOtherTarget(source, target);
-    const auto picture = PictureFile::load(source);
+    const auto picture = load(source);
     if (picture.isNull()) {
         Log::error("[LuaPluginAPI] Failed to load image: ", source);
         return loadFailure(source);
@@ -237,7 +239,7 @@ LuaResult flip(LuaPluginAPI&, const LuaArguments& arguments)
     const auto [source, target, direction] = arguments.all<QString, QString, QString>(
         "Missing srcPath, destPath or direction argument");
     requireOtherTarget(source, target);
-    const auto picture = PictureFile::load(source);
+    const auto picture = load(source);
     if (picture.isNull())
         return loadFailure(source);
     const bool isHorizontal = direction.toLower() == "horizontal";
@@ -260,10 +262,10 @@ LuaResult composite(LuaPluginAPI&, const LuaArguments& arguments)
         "Missing basePath, overlayPath or destPath argument");
     requireOtherTarget(basePath, target);
     requireOtherTarget(overlayPath, target);
-    const auto base = PictureFile::load(basePath);
+    const auto base = load(basePath);
     if (base.isNull())
         return LuaResult::failure(unreadPicture(basePath, "Failed to load base image: "));
-    const auto overlay = PictureFile::load(overlayPath);
+    const auto overlay = load(overlayPath);
     if (overlay.isNull())
         return LuaResult::failure(unreadPicture(overlayPath, "Failed to load overlay image: "));
     const auto options = arguments.options(3);

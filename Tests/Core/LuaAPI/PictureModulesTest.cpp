@@ -245,6 +245,45 @@ private Q_SLOTS:
         }
     }
 
+    /// Microscopes and scanners tell more of them apart than a screen can show.
+    void allShadesStay_data()
+    {
+        QTest::addColumn<QImage::Format>("format");
+        QTest::addColumn<QColorSpace>("colors");
+        QTest::newRow("grey") << QImage::Format_Grayscale16 << QColorSpace();
+        QTest::newRow("grey with a profile")
+            << QImage::Format_Grayscale16 << QColorSpace(QColorSpace::AdobeRgb);
+        QTest::newRow("colours") << QImage::Format_RGBX64 << QColorSpace();
+        QTest::newRow("transparent") << QImage::Format_RGBA64 << QColorSpace();
+    }
+    void allShadesStay()
+    {
+        QFETCH(const QImage::Format, format);
+        QFETCH(const QColorSpace, colors);
+        QImage picture(40, 20, format);
+        for (int y = 0; y < picture.height(); ++y) {
+            for (int x = 0; x < picture.width(); ++x) {
+                const auto shade = quint16(1000 + y * picture.width() + x);
+                picture.setPixelColor(x, y, QRgba64::fromRgba64(shade, shade, shade, 65535));
+            }
+        }
+        picture.setColorSpace(colors);
+        for (const QString name : { "fine.png", "fine.tif" }) {
+            m_sandbox->run("p = folder .. '" + name + "'");
+            for (const QString call : { "rotate(p, p, 90) and i.rotate(p, p, -90)",
+                     "flip(p, p, 'vertical') and i.flip(p, p, 'vertical')",
+                     "crop(p, p, 0, 0, 40, 20)", "convert(p, p)", "resize(p, p, 40, 20)",
+                     "watermark(p, p, '')", "composite(p, folder .. 'dot.png', p)" }) {
+                QVERIFY(picture.save(m_folder + name));
+                QVERIFY(QImage(1, 1, QImage::Format_ARGB32).save(m_folder + "dot.png"));
+                QCOMPARE(m_sandbox->result("return i." + call), "true");
+                const QImage result(m_folder + name);
+                for (const auto& place : { QPoint(5, 5), QPoint(39, 0), QPoint(38, 0) })
+                    QCOMPARE(result.pixelColor(place), picture.pixelColor(place));
+            }
+        }
+    }
+
     /// Whatever the original was.
     void thumbnailsAreSmallOnPaper()
     {
@@ -293,11 +332,12 @@ private Q_SLOTS:
     /// one has more text than many machines have memory.
     void drawingsLeadIntoNoTrap()
     {
-        QCOMPARE(QProcess::execute("sh",
-                     { "-c",
-                         "(echo '<svg xmlns=\"http://www.w3.org/2000/svg\" width=\"8\" height=\"8\">';"
-                         " yes '<g/>' | head -c 101M; echo '</svg>') | gzip -1 > \"$0\"",
-                         m_folder + "long.svgz" }),
+        QCOMPARE(
+            QProcess::execute("sh",
+                { "-c",
+                    "(echo '<svg xmlns=\"http://www.w3.org/2000/svg\" width=\"8\" height=\"8\">';"
+                    " yes '<g/>' | head -c 101M; echo '</svg>') | gzip -1 > \"$0\"",
+                    m_folder + "long.svgz" }),
             0);
         QCOMPARE(m_sandbox->result("return (i.convert(folder .. 'long.svgz', folder .. 'a.png'))"),
             "false");
