@@ -43,6 +43,17 @@ QString ownContainerIn(const QString& root)
     return root + containerName + '-' + BackupMaker::own().account;
 }
 
+/// All of these that this user can read.
+QStringList partsIn(const QString& root)
+{
+    const auto name = nameOf(containerName);
+    QStringList parts;
+    for (const auto& part :
+        QDir(root).entryList({ name, name + "-*" }, QDir::Dirs | QDir::Readable | QDir::NoSymLinks))
+        parts.append(root + '/' + part);
+    return parts;
+}
+
 /// The part of the cloud folder that belongs to this program. Its name tells people little, so some
 /// rename it, or copy it under another name to a stick, and pick that or the folder of the backup.
 QString containerIn(const QString& root)
@@ -56,7 +67,8 @@ QString containerIn(const QString& root)
         if (CloudBackups(folder).isInUse())
             return folder;
     }
-    return container;
+    // The account may have another name where only its own part comes from.
+    return partsIn(root).value(0, container);
 }
 
 /// People who look for their backup also pick the folder in which it lies.
@@ -356,11 +368,7 @@ bool CloudStorage::isRestoreRegretted(const CloudBackups::Backup& newest) const
 std::vector<CloudBackups> CloudStorage::readableParts()
 {
     const auto root = CloudFolder::shared().path();
-    const auto name = nameOf(containerName);
-    QStringList parts;
-    for (const auto& part :
-        QDir(root).entryList({ name, name + "-*" }, QDir::Dirs | QDir::Readable | QDir::NoSymLinks))
-        parts.append(root + '/' + part);
+    auto parts = partsIn(root);
     // Of a single one the user reads why they can't use it.
     const auto own = containerIn(root);
     if (parts.isEmpty() || QFileInfo(own).isReadable())

@@ -2733,6 +2733,12 @@ return Tool
         mark("other");
         QCOMPARE(restore(Missing::Refused, mine), "");
         QCOMPARE(marks(), all("mine"));
+        // There only this part may be synchronised.
+        Files::move(container(), container() + ".away");
+        mark("later");
+        QCOMPARE(backup(), "");
+        QVERIFY(!Files::isTaken(container()));
+        Files::move(container() + ".away", container());
         PluginFolder::discard(elsewhere);
         QCOMPARE(present(), theirs);
         startAnew();
