@@ -17,6 +17,14 @@ namespace {
 
 constexpr int folderFlags = O_PATH | O_DIRECTORY | O_CLOEXEC;
 
+/// A link may have come with this archive or an earlier one, to get files out of the folder.
+ArchiveError noFolder(const QByteArray& path)
+{
+    return ArchiveError("The archive holds a path through a link or something else that is no "
+                        "folder: "
+        + QString::fromUtf8(path));
+}
+
 std::array<timespec, 2> times(const timespec& modified)
 {
     return { timespec { .tv_sec = 0, .tv_nsec = UTIME_OMIT }, modified };
@@ -60,8 +68,7 @@ ExtractionFolder::Place ExtractionFolder::find(const QByteArray& path, bool make
                 fail(path, errno);
             FileDescriptor next(openat(place.folder.number(), name, folderFlags | O_NOFOLLOW));
             if (!next && errno == ENOTDIR)
-                throw ArchiveError("The archive holds a path through something that is no folder: "
-                    + QString::fromUtf8(path));
+                throw noFolder(path);
             if (!next)
                 fail(path, errno);
             place.folder = std::move(next);
@@ -101,6 +108,8 @@ void ExtractionFolder::addFolder(const Item& item)
         fail(item.name, errno);
     const FileDescriptor folder(
         openat(place.folder.number(), name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    if (!folder && errno == ENOTDIR)
+        throw noFolder(item.name);
     if (!folder)
         fail(item.name, errno);
     if (m_restoresOwners

@@ -402,6 +402,12 @@ private Q_SLOTS:
         QVERIFY(failureOf([&] {
             Archive::extract(linked, container.path("target/inner"));
         }).endsWith("no folder: way/escaped"));
+        // Nor through the link that an earlier archive has left.
+        const auto folder = container.path("folder.tar");
+        tar({ "-C", container.path("two"), "-cf", folder, "way" });
+        QVERIFY(failureOf([&] {
+            Archive::extract(folder, container.path("target/inner"));
+        }).endsWith("no folder: way/"));
 
         // An absolute name counts from the folder.
         const auto absolute = container.path("absolute.tar");
