@@ -220,6 +220,9 @@ CloudStorage::Restored restoreBackup(const QString& collected, const QString& id
     replacement.prepare(lastBackupAfter(backup, isWhole), there);
     if (!otherUser.isEmpty())
         replacement.withdrawPermissions();
+    // Those that are incomplete are signed again with the rest.
+    if (isWhole)
+        replacement.switchOffUnsignedSuccessors();
     if (!isWhole || !leftOutLinks.isEmpty())
         replacement.makePlacesForPlugins();
     putInPlace(replacement, there);

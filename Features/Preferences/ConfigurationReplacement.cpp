@@ -11,6 +11,7 @@
 #include "Core/Data/StoredTexts.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginFolder.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Core/Plugins/TemporaryItem.h"
 #include "Features/Preferences/BackupContents.h"
 #include "Features/Preferences/BackupRecord.h"
@@ -356,6 +357,21 @@ void ConfigurationReplacement::withdrawPermissions() const
             qUtf8Printable(
                 QString("UPDATE %1 SET exec_privilege = ? WHERE exec_privilege = ?").arg(table)),
             ExecPrivilege::ask, ExecPrivilege::root);
+}
+
+void ConfigurationReplacement::switchOffUnsignedSuccessors() const
+{
+    auto& verifier = PluginSignatureVerifier::shared();
+    auto database = openCopy(incomingFolder() + '/' + BackupContents::databaseName());
+    for (const auto& plugin : Plugin::allEnabled(database)) {
+        const auto folder = incomingFolder() + "/Plugins/" + plugin.installPath.section('/', -1);
+        const auto present = Plugin::installed(plugin.id);
+        if (!present || !Files::isFolder(folder) || verifier.verifyForLoading(folder).isValid()
+            || !verifier.verifyForLoading(present->installPath).isValid())
+            continue;
+        Log::warning("[CloudStorage] Not signed as the present one, so it is off: ", plugin.id);
+        Plugin::setEnabled(database, plugin.id, false);
+    }
 }
 
 void ConfigurationReplacement::makePlacesForPlugins() const

@@ -23,6 +23,9 @@ public:
     void prepare(const LastBackup& last, const OtherComputer& there = OtherComputer({})) const;
     /// For a configuration that somebody else has made: work as root and plugins ask first.
     void withdrawPermissions() const;
+    /// Switches unsigned plugins off that would take the place of signed ones. They may be
+    /// anybody's, and would get what was typed for the others.
+    void switchOffUnsignedSuccessors() const;
     /// For plugins whose folder is missing: an empty one keeps their menu items and data.
     void makePlacesForPlugins() const;
     /// Makes the exchange. No plugin may run meanwhile. When it throws, everything is as before.

@@ -662,6 +662,8 @@ return Tool
         QCOMPARE(consents.consent(pluginId, "shell"), std::optional(false));
         inBackground([] { LuaPluginManager::shared().reloadAllPlugins(); });
         QVERIFY(!LuaPluginManager::shared().hasEnvironment(pluginId));
+        // It would get the passwords of the signed one, also where unsigned plugins are allowed.
+        QVERIFY(!Plugin::installed(pluginId)->enabled);
         inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
     }
 
