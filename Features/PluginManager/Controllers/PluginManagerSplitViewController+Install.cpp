@@ -4,7 +4,6 @@
 #include "Core/Data/VersionComparator.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
-#include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
@@ -152,10 +151,7 @@ void PluginManagerSplitViewController::replacePlugin(const Plugin& installed, co
 void PluginManagerSplitViewController::reviewUpdate(const Plugin& installed, const QString& path,
     const PackageManifest& manifest, const std::function<void(const Plugin&)>& completion)
 {
-    const auto update = [=, id = installed.id, isSame = isSamePlugin(installed, manifest)] {
-        // They were given to another one.
-        if (!isSame)
-            PluginConsentManager::shared().revokeAll(id);
+    const auto update = [=, id = installed.id] {
         return PluginManager::shared().updatePlugin(id, path, manifest);
     };
     const auto finish = [=, this](const Outcome<Plugin>& plugin) {

@@ -253,12 +253,9 @@ private Q_SLOTS:
         // Its name alone says nothing when nobody has signed it.
         source.set("name", "Tool");
         PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);
-        PluginConsentManager::shared().setConsent(toolId, "shell", true);
         QCOMPARE(choose("3.0.0", { "替换", "取消" }, false), "1.9.1");
         QCOMPARE(alerts.asked().last().detail.count(" — "), 2);
-        QVERIFY(PluginConsentManager::shared().consent(toolId, "shell"));
         QCOMPARE(choose("3.0.0", { "替换", "安装", "确定" }, false), "3.0.0");
-        QVERIFY(!PluginConsentManager::shared().consent(toolId, "shell"));
         QCOMPARE(choose("3.1.0", { "确定" }, false), "3.1.0");
         PluginSignatureVerifier::shared().setAllowUnsignedPlugins(false);
 
