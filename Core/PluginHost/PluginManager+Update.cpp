@@ -8,6 +8,7 @@
 #include "Core/PluginHost/PluginMenuReader.h"
 #include "Core/PluginHost/PluginPackage.h"
 #include "Core/Plugins/PluginConfigCache.h"
+#include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/PluginSettings.h"
 #include "Platform/Base/Files/Files.h"
@@ -184,6 +185,7 @@ void PluginManager::deleteRows(const QString& id)
         Plugin::remove(database, id);
         Log::info("[PluginManager] Deleted plugin record: ", id);
     });
+    PluginConsentManager::shared().forget(id);
     m_menus.notifyChange();
 }
 

@@ -111,6 +111,14 @@ bool PluginConsentManager::revokeAll(const QString& pluginId)
     return isDeleted;
 }
 
+void PluginConsentManager::forget(const QString& pluginId)
+{
+    revokeAll(pluginId);
+    std::scoped_lock lock(m_mutex);
+    std::erase_if(
+        m_withdrawn, [&](const Question& question) { return question.first == pluginId; });
+}
+
 QList<PluginConsent> PluginConsentManager::consents(const QString& pluginId)
 {
     QList<PluginConsent> consents;

@@ -38,6 +38,8 @@ public:
     /// False when it couldn't be stored and holds only until the program ends.
     bool revoke(const QString& pluginId, const QString& permission);
     bool revokeAll(const QString& pluginId);
+    /// For a plugin that is uninstalled: another one may get its id.
+    void forget(const QString& pluginId);
     /// Since the user has taken a permission back, nobody has asked for it. Only an action of the
     /// plugin does, not what it does by itself.
     bool isWithdrawn(const QString& pluginId, const QString& permission) const;

@@ -1,6 +1,6 @@
 ---@meta
 
----Passwords and other secrets, encrypted in the person's keyring. Each plugin has its own, and they outlast its removal. Permission: `keychain`.
+---Passwords and other secrets, encrypted in the person's keyring. Each plugin has its own, and they go when it is uninstalled. Permission: `keychain`.
 ---
 ---A locked keyring asks the person for its password, and the plugin waits. When that is refused, the failure begins with "Keychain error: -25308"; without a keyring with "Keychain error: -25291".
 ---@class app.keychain

@@ -1,16 +1,12 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
+#include "Core/Plugins/PluginKeychain.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Desktop/Devices/SecretStore.h"
 
 namespace {
 
-/// A plugin can't name it, so it never reaches what another one keeps.
-QString service(const LuaPluginAPI& api)
-{
-    const auto id = api.pluginId();
-    return "net.brenlow.Tevolta.pro.plugin." + (id.isEmpty() ? "unknown" : id);
-}
+QString service(const LuaPluginAPI& api) { return keychainService(api.pluginId()); }
 
 /// Logs how it went, without the secret.
 template <class Work> LuaResult perform(const QString& task, const QString& key, Work&& work)

@@ -4,11 +4,13 @@
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
+#include "Core/Plugins/PluginKeychain.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/ZipArchive.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
+#include "Platform/Desktop/Devices/SecretStore.h"
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 
 using namespace std::chrono_literals;
@@ -47,6 +49,18 @@ bool toggle(const QString& id)
         throw PluginManager::makeError(
             verifier.verifyForLoading(plugin->installPath).explanation());
     return plugins.togglePlugin(id);
+}
+
+/// False when the user hasn't unlocked the keyring that holds them.
+bool removeSecrets(const QString& id)
+{
+    try {
+        SecretStore::shared().removeAll(keychainService(id));
+        return true;
+    } catch (const SecretStoreError& error) {
+        // Without a keyring there are none.
+        return error.code() != SecretStoreError::Locked;
+    }
 }
 
 }
@@ -157,11 +171,17 @@ void PluginManagerSplitViewController::uninstallPlugin(const Item& item)
         [id = item->id] {
             PluginManager::shared().uninstallPlugin(id);
             Log::info("[PluginManagerSplitViewController] Plugin uninstalled: ", id);
-            return true;
+            return removeSecrets(id);
         },
-        [this](const Outcome<bool>& outcome) {
-            if (!outcome)
-                return showFailure("Uninstallation failed", localized("卸载失败"), outcome.error());
+        [this, name = item->localizedName()](const Outcome<bool>& hasNoSecrets) {
+            if (!hasNoSecrets)
+                return showFailure(
+                    "Uninstallation failed", localized("卸载失败"), hasNoSecrets.error());
+            if (!hasNoSecrets.value())
+                Alert::tell(view(), localized("密码没有删除"),
+                    localized("「%@」已卸载，但密钥环仍被锁定，它的密码还在里面。以后安装的插件如果"
+                              "标识相同，就能读取它们。",
+                        name));
             // The button that was pressed is gone.
             m_list.takeFocus();
         });

@@ -3,7 +3,9 @@
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 
+#include <algorithm>
 #include <memory>
+#include <vector>
 
 // GLib has members with the names of Qt's keywords.
 #include <libsecret/secret.h>
@@ -26,6 +28,8 @@ const SecretSchema& schema()
         0, 0, 0, 0, 0, 0, 0, 0 };
     return schema;
 }
+
+using Items = std::vector<Owned<SecretItem>>;
 
 Owned<GHashTable> attributes(const QString& service, const QString& account)
 {
@@ -54,30 +58,46 @@ Owned<SecretService> connected()
     return service;
 }
 
-/// Null when there is no such entry.
-Owned<SecretItem> found(const QString& service, const QString& account, int flags)
+/// The first one with these attributes, or all of them with `SECRET_SEARCH_ALL`.
+Items found(const Owned<GHashTable>& wanted, int flags)
 {
     GError* error = nullptr;
-    auto* items = secret_service_search_sync(connected().get(), &schema(),
-        attributes(service, account).get(), SecretSearchFlags(flags), nullptr, &error);
+    auto* list = secret_service_search_sync(
+        connected().get(), &schema(), wanted.get(), SecretSearchFlags(flags), nullptr, &error);
     if (error)
         fail(error);
-    Owned<SecretItem> first(items ? SECRET_ITEM(g_object_ref(items->data)) : nullptr);
-    g_list_free_full(items, g_object_unref);
-    return first;
+    Items items;
+    for (const auto* item = list; item; item = item->next)
+        items.emplace_back(SECRET_ITEM(item->data));
+    g_list_free(list);
+    return items;
 }
 
 /// The same after the user has unlocked the keyring.
-Owned<SecretItem> unlocked(const QString& service, const QString& account, int flags = 0)
+Items unlocked(const Owned<GHashTable>& wanted, int flags = SECRET_SEARCH_NONE)
 {
-    auto item = found(service, account, flags);
-    if (!item || !secret_item_get_locked(item.get()))
-        return item;
-    item = found(service, account, flags | SECRET_SEARCH_UNLOCK);
+    const auto areLocked = [](const Items& items) {
+        return std::ranges::any_of(
+            items, [](const auto& item) { return secret_item_get_locked(item.get()) != FALSE; });
+    };
+    auto items = found(wanted, flags);
+    if (!areLocked(items))
+        return items;
+    const auto count = items.size();
+    items = found(wanted, flags | SECRET_SEARCH_UNLOCK);
     // What stays locked may also be missing in this answer.
-    if (!item || secret_item_get_locked(item.get()))
+    if (items.size() < count || areLocked(items))
         fail(nullptr);
-    return item;
+    return items;
+}
+
+void removeItems(const Owned<GHashTable>& wanted, int flags = SECRET_SEARCH_NONE)
+{
+    for (const auto& item : unlocked(wanted, flags)) {
+        GError* error = nullptr;
+        if (!secret_item_delete_sync(item.get(), nullptr, &error))
+            fail(error);
+    }
 }
 
 class DesktopSecretStore : public SecretStore {
@@ -98,10 +118,10 @@ public:
 
     std::optional<QString> get(const QString& service, const QString& account) override
     {
-        const auto item = unlocked(service, account, SECRET_SEARCH_LOAD_SECRETS);
-        if (!item)
+        const auto items = unlocked(attributes(service, account), SECRET_SEARCH_LOAD_SECRETS);
+        if (items.empty())
             return std::nullopt;
-        const Owned<SecretValue> value(secret_item_get_secret(item.get()));
+        const Owned<SecretValue> value(secret_item_get_secret(items.front().get()));
         if (!value)
             fail(nullptr);
         gsize length = 0;
@@ -111,15 +131,19 @@ public:
 
     void remove(const QString& service, const QString& account) override
     {
-        GError* error = nullptr;
-        const auto item = unlocked(service, account);
-        if (item && !secret_item_delete_sync(item.get(), nullptr, &error))
-            fail(error);
+        removeItems(attributes(service, account));
+    }
+
+    void removeAll(const QString& service) override
+    {
+        const Owned<GHashTable> ofService(
+            secret_attributes_build(&schema(), "service", service.toUtf8().constData(), nullptr));
+        removeItems(ofService, SECRET_SEARCH_ALL);
     }
 
     bool has(const QString& service, const QString& account) override
     {
-        return found(service, account, SECRET_SEARCH_NONE) != nullptr;
+        return !found(attributes(service, account), SECRET_SEARCH_NONE).empty();
     }
 };
 

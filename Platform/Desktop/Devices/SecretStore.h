@@ -23,6 +23,8 @@ public:
     virtual std::optional<QString> get(const QString& service, const QString& account) = 0;
     /// Nothing happens when there is none.
     virtual void remove(const QString& service, const QString& account) = 0;
+    /// Those of all accounts.
+    virtual void removeAll(const QString& service) = 0;
     /// Never asks for a password.
     virtual bool has(const QString& service, const QString& account) = 0;
 

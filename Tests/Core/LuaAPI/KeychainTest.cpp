@@ -1,5 +1,7 @@
 #include "Core/Plugins/Plugin.h"
+#include "Core/Plugins/PluginKeychain.h"
 #include "Core/Plugins/PluginMetadata.h"
+#include "Platform/Desktop/Devices/SecretStore.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/SessionBus.h"
@@ -55,6 +57,13 @@ private Q_SLOTS:
                                "app.keychain.has('key'), app.keychain.get('key') == nil, "
                                "app.keychain.set('key', 'kept') }"),
             "[true,true,false,true,true]");
+        // As after an uninstallation.
+        QCOMPARE(other.result("return { app.keychain.set('a', 'b'), app.keychain.set('c', 'd') }"),
+            "[true,true]");
+        other.onQueue(
+            [] { SecretStore::shared().removeAll(keychainService("org.example.other")); });
+        QCOMPARE(other.result("return { app.keychain.has('a'), app.keychain.has('c') }"),
+            "[false,false]");
     }
 
     void aLockedKeyringIsToldApart()

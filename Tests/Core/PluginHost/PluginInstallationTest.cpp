@@ -6,6 +6,7 @@
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/PluginHost/PluginPackage.h"
 #include "Core/PluginHost/PluginStoreService.h"
+#include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Archive.h"
 #include "Platform/Base/Files/Files.h"
@@ -167,6 +168,7 @@ return Tool
 
         const auto passwords = AppPaths::pluginSecretsFile(toolId);
         Files::createFile(passwords, "{}");
+        PluginConsentManager::shared().setConsent(toolId, "shell", true);
         uninstall();
         // A full reload follows the changes before it: by then the host has heard of all of them.
         QCoreApplication::processEvents();
@@ -178,6 +180,8 @@ return Tool
         QVERIFY(!Files::isTaken(m_container.path("Plugins/" + toolId)));
         QVERIFY(!Files::isTaken(m_container.path("PluginData/" + toolId)));
         QVERIFY(!Files::isTaken(passwords));
+        QVERIFY(!PluginConsentManager::shared().consent(toolId, "shell"));
+        QVERIFY(!PluginConsentManager::shared().isWithdrawn(toolId, "shell"));
     }
 
     void whatItSavesAfterItsRemovalGoesToo()
