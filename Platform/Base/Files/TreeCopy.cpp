@@ -10,6 +10,7 @@
 #include "Platform/Base/Files/LeftToItsComputer.h"
 #include "Platform/Base/Files/LinkMaking.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/PortableName.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/UnheldError.h"
 #include "Platform/Base/Files/WritingError.h"
@@ -51,6 +52,10 @@ struct Place {
     }
     [[noreturn]] void fail(Access access, int systemError = errno) const
     {
+        // So some disks answer to a name that they can't hold.
+        if (access == Access::Writing && systemError == ENOENT && isNameForLinuxOnly(pathText(name))
+            && Files::isFolder(QFileInfo(path).path()))
+            systemError = EINVAL;
         throw FileError::fromSystem(access, systemError, path);
     }
     FileDescriptor open(int flags, Access access, mode_t mode = 0) const
