@@ -218,6 +218,7 @@ CloudStorage::Restored restoreBackup(const QString& collected, const QString& id
     leftOutLinks += backup.removeLinksToOutside();
     const OtherComputer there(backup.places(), backup.maker().isSameAs(BackupMaker::own()));
     replacement.prepare(lastBackupAfter(backup, isWhole), there);
+    replacement.askBeforeWorkAsRoot();
     if (!otherUser.isEmpty())
         replacement.withdrawPermissions();
     // Those that are incomplete are signed again with the rest.

@@ -635,6 +635,18 @@ return Tool
         inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
     }
 
+    void itemsAskBeforeTheyRunAsRoot()
+    {
+        TestContainer::emptyMenus();
+        MenuItem item("Copy Path", ActionType::script);
+        item.execPrivilege = ExecPrivilege::root;
+        MenuManager::shared().save(item);
+        QCOMPARE(backup(), "");
+        mark("present");
+        QCOMPARE(restore(), "");
+        QCOMPARE(MenuManager::shared().fetchAll().first().execPrivilege, ExecPrivilege::ask);
+    }
+
     void pluginsAreJudgedAnew()
     {
         const PluginSource source;
