@@ -21,7 +21,7 @@ QString unreadPicture(const QString& path, const QString& complaint)
 {
     try {
         openRegularFile(path);
-        return complaint + path;
+        return complaint + path + ": " + PictureFile::whyUnread(path);
     } catch (const FileError& error) {
         return complaint + path + ": " + error.text();
     }

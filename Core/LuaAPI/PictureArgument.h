@@ -8,5 +8,5 @@
 /// is none.
 QImage pictureArgument(const LuaArguments& arguments);
 
-/// "Failed to load image: /a.jpg", followed by the reason when the file itself can't be read.
+/// "Failed to load image: /a.jpg", followed by the reason.
 QString unreadPicture(const QString& path, const QString& complaint = "Failed to load image: ");

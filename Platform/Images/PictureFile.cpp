@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/RegularFile.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Images/CutOffPictures.h"
 #include "Platform/Images/JpegFile.h"
 #include "Platform/Images/LinkedPictures.h"
@@ -16,6 +17,8 @@
 Q_IMPORT_PLUGIN(HeifPictures)
 
 namespace {
+
+constexpr int mostMegabytes = 1024;
 
 void prepare(QImageReader& reader)
 {
@@ -115,7 +118,6 @@ QImage read(QImageReader& reader, PictureFile::Shades shades = PictureFile::Shad
 
 void PictureFile::allowLargePictures()
 {
-    constexpr int mostMegabytes = 1024;
     static const bool isRaised = [] {
         QImageReader::setAllocationLimit(mostMegabytes);
         return true;
@@ -172,6 +174,21 @@ QImage PictureFile::load(const QString& path, Shades shades)
     QImageReader reader(&file);
     prepare(reader);
     return read(reader, shades);
+}
+
+QString PictureFile::whyUnread(const QString& path)
+{
+    QFile file;
+    const bool isOpen = openPicture(path, file);
+    QImageReader reader(&file);
+    const auto size = isOpen ? reader.size() : QSize();
+    // Qt counts no pixel as smaller.
+    constexpr int smallestPixel = 32;
+    const qint64 pixel
+        = std::max<int>(QImage::toPixelFormat(reader.imageFormat()).bitsPerPixel(), smallestPixel);
+    return pixel / 8 * size.width() * size.height() > qint64(mostMegabytes) << 20
+        ? localized("图片太大，无法读取。")
+        : localized("这个文件不是可以读取的图片，或者已损坏。");
 }
 
 QImage PictureFile::loadDrawing(const QString& path, const QSize& size)

@@ -31,6 +31,8 @@ public:
     /// In the usual colours with 32 bits a pixel, or with the file's own shades if these are finer.
     /// A null picture when it can't be read.
     static QImage load(const QString& path, Shades shades = Shades::Usual);
+    /// Why there is none, for a file that can be opened.
+    static QString whyUnread(const QString& path);
     /// SVGs and PDFs have no pixels: drawn in this size, they are as sharp as in their own. A null
     /// picture for all others.
     static QImage loadDrawing(const QString& path, const QSize& size);

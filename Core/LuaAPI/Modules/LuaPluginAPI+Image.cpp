@@ -178,8 +178,11 @@ LuaResult thumbnail(LuaPluginAPI&, const LuaArguments& arguments)
     auto picture = *largestSide < 1
         ? QImage()
         : PictureFile::loadThumbnail(*source, qint64(std::min(*largestSide, enough)));
-    if (picture.isNull())
-        return LuaResult::failure("Failed to create thumbnail: " + *source);
+    if (picture.isNull()) {
+        const QString complaint = "Failed to create thumbnail: ";
+        return LuaResult::failure(
+            *largestSide < 1 ? complaint + *source : unreadPicture(*source, complaint));
+    }
     // With what its format makes of the original's, documents would show it as large as that one.
     constexpr int dotsPerMeter = 2835;
     picture.setDotsPerMeterX(dotsPerMeter);

@@ -144,7 +144,7 @@ return { message(q.generate("")), message(q.generate("x")), message(q.generate("
     message(q.generate("x", { path = path, size = 28 })), message(q.generate("x", { path = path, size = 1e9 })),
     message(q.generate("x", { path = folder .. "missing/x.png" })):sub(1, 22), message(q.recognize()),
     message(q.recognize(folder .. "none")), message(q.recognize("/etc/passwd")), q.recognize(folder .. "a.png") }
---> ["Missing text argument","Missing opts.path argument","Missing opts.path argument","Invalid correctionLevel: m. Must be L, M, Q, or H","Failed to generate QR code: the text is too long","Failed to render QR code image: this text needs 29 pixels at least","Failed to render QR code image","Failed to write file: ","Missing image path argument","File not found: none","Failed to load image: /etc/passwd",{}]
+--> ["Missing text argument","Missing opts.path argument","Missing opts.path argument","Invalid correctionLevel: m. Must be L, M, Q, or H","Failed to generate QR code: the text is too long","Failed to render QR code image: this text needs 29 pixels at least","Failed to render QR code image","Failed to write file: ","Missing image path argument","File not found: none","Failed to load image: /etc/passwd: 这个文件不是可以读取的图片，或者已损坏。",{}]
 
 ---- text in a picture
 local function read(options)
@@ -198,7 +198,7 @@ local function message(_, failure) return withoutFolder(failure.message) end
 return { message(app.ocr.recognize()), message(app.ocr.recognize(folder .. "none")), message(app.ocr.recognize("/etc/passwd")),
     message(app.ocr.recognize(page, { language = "ja-JP" })), message(app.ocr.recognize(page, { language = "nonsense" })),
     message(app.ocr.recognize(page, { rect = { x = 500, y = 0, w = 101, h = 5 } })) }
---> ["Missing image path argument","File not found: none","Failed to load image: /etc/passwd","OCR perform failed: 未安装识别语言：ja-JP","OCR perform failed: 未安装识别语言：nonsense","OCR perform failed: 区域超出图片范围"]
+--> ["Missing image path argument","File not found: none","Failed to load image: /etc/passwd: 这个文件不是可以读取的图片，或者已损坏。","OCR perform failed: 未安装识别语言：ja-JP","OCR perform failed: 未安装识别语言：nonsense","OCR perform failed: 区域超出图片范围"]
 
 ---- the texts of a window
 local texts, answer = {}, {}
