@@ -1,8 +1,10 @@
 #include "Features/Preferences/BackupRestore.h"
 
+#include "Core/Actions/DisplayTitle.h"
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/DatabaseCopy.h"
 #include "Core/Data/IconLoader.h"
+#include "Core/Data/MenuManager.h"
 #include "Core/Data/Notifications.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
@@ -21,6 +23,7 @@
 
 #include <QDirIterator>
 #include <QFileInfo>
+#include <QMap>
 #include <sys/stat.h>
 
 namespace {
@@ -86,6 +89,22 @@ QString listed(QStringList paths)
     paths.removeDuplicates();
     const auto names = paths.mid(0, mostNames).join(", ");
     return paths.size() > mostNames ? names + ", …" : names;
+}
+
+/// The titles of items that run as root, by what these do.
+QMap<QStringList, QString> itemsAsRoot()
+{
+    QMap<QStringList, QString> titles;
+    for (const auto& item : MenuManager::shared().fetchAll()) {
+        if (item.execPrivilege != ExecPrivilege::root)
+            continue;
+        QStringList work { item.title, item.actionType };
+        for (const auto& part : { item.actionTarget, item.targetPath, item.scriptType,
+                 item.scriptContent, item.scriptEnvPath, item.pluginId, item.pluginMenuId })
+            work.append(part.value_or(QString()));
+        titles.insert(work, displayTitle(item));
+    }
+    return titles;
 }
 
 QStringList pluginsAmong(const QStringList& paths)
@@ -218,7 +237,6 @@ CloudStorage::Restored restoreBackup(const QString& collected, const QString& id
     leftOutLinks += backup.removeLinksToOutside();
     const OtherComputer there(backup.places(), backup.maker().isSameAs(BackupMaker::own()));
     replacement.prepare(lastBackupAfter(backup, isWhole), there);
-    replacement.askBeforeWorkAsRoot();
     if (!otherUser.isEmpty())
         replacement.withdrawPermissions();
     // Those that are incomplete are signed again with the rest.
@@ -226,11 +244,15 @@ CloudStorage::Restored restoreBackup(const QString& collected, const QString& id
         replacement.switchOffUnsignedSuccessors();
     if (!isWhole || !leftOutLinks.isEmpty())
         replacement.makePlacesForPlugins();
+    const auto knownAsRoot = itemsAsRoot();
     putInPlace(replacement, there);
+    auto asRoot = itemsAsRoot();
+    asRoot.removeIf([&](const auto& item) { return knownAsRoot.contains(item.key()); });
     Log::info("Restore from iCloud completed successfully");
     return { .isPart = !isWhole,
         .incompletePlugins = pluginsAmong(missingItems),
-        .leftOutLinks = listed(leftOutLinks) };
+        .leftOutLinks = listed(leftOutLinks),
+        .newItemsAsRoot = asRoot.values() };
 }
 
 CloudStorage::Restored bringBackReplaced(const QString& folder)

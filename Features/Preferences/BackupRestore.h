@@ -7,8 +7,8 @@ void collectBackup(
     const QString& folder, const CloudTransfer& transfer, const QString& destination);
 
 /// Puts it in the place of the present configuration, unless a sync program has brought one of
-/// another identity meanwhile. Without an identity, any will do. Its items ask before they run
-/// as root, and plugins that another user has put there ask for their permissions.
+/// another identity meanwhile. Without an identity, any will do. What another user has put there
+/// asks before it runs as root, and for the permissions of plugins.
 CloudStorage::Restored restoreBackup(const QString& collected, const QString& identity,
     CloudStorage::Missing missing, const QString& otherUser);
 

@@ -31,6 +31,8 @@ public:
         QString leftOutLinks;
         /// The same of files that this user may not read.
         QString unreadableFiles;
+        /// Titles. Somebody who can write in the folder may have put other work behind them.
+        QStringList newItemsAsRoot;
     };
     using RestoreCompletion = std::function<void(const Outcome<Restored>& restored)>;
     enum class Upload { Awaited, LeftToItself };

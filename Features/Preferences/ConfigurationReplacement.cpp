@@ -347,21 +347,16 @@ void ConfigurationReplacement::prepare(const LastBackup& last, const OtherComput
     transaction.commit();
 }
 
-void ConfigurationReplacement::askBeforeWorkAsRoot() const
+void ConfigurationReplacement::withdrawPermissions() const
 {
     auto database = openCopy(incomingFolder() + '/' + BackupContents::databaseName());
+    database.exec("DELETE FROM plugin_consent");
     // Items are also made of templates.
     for (const auto* table : { "menu_items", "menu_templates" })
         Sql::execute(database,
             qUtf8Printable(
                 QString("UPDATE %1 SET exec_privilege = ? WHERE exec_privilege = ?").arg(table)),
             ExecPrivilege::ask, ExecPrivilege::root);
-}
-
-void ConfigurationReplacement::withdrawPermissions() const
-{
-    openCopy(incomingFolder() + '/' + BackupContents::databaseName())
-        .exec("DELETE FROM plugin_consent");
 }
 
 void ConfigurationReplacement::switchOffUnsignedSuccessors() const

@@ -21,10 +21,7 @@ public:
     /// Makes the new items fit this computer, which then remembers this of its backups. They come
     /// from there. Throws unless they are usable.
     void prepare(const LastBackup& last, const OtherComputer& there = OtherComputer({})) const;
-    /// What would run as root asks first: whoever can write in the cloud folder may have put it
-    /// behind a harmless title.
-    void askBeforeWorkAsRoot() const;
-    /// For a configuration that somebody else has made: its plugins ask, too.
+    /// For a configuration that somebody else has made: work as root and plugins ask first.
     void withdrawPermissions() const;
     /// Switches unsigned plugins off that would take the place of signed ones. They may be
     /// anybody's, and would get what was typed for the others.

@@ -282,12 +282,14 @@ class CloudStorageTest : public QObject {
         });
     }
     QString m_leftOutLinks;
+    QStringList m_newItemsAsRoot;
     void restore(CloudStorage& storage, const CloudStorage::Progress& progress,
         const CloudStorage::Completion& completion, Missing missing = Missing::Refused,
         const QString& identity = {})
     {
         const auto end = [this, completion](const Outcome<CloudStorage::Restored>& restored) {
             m_leftOutLinks = restored ? restored.value().leftOutLinks : QString();
+            m_newItemsAsRoot = restored ? restored.value().newItemsAsRoot : QStringList();
             completion(restored.error());
         };
         storage.restore(progress, end, missing, identity);
@@ -635,16 +637,22 @@ return Tool
         inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
     }
 
-    void itemsAskBeforeTheyRunAsRoot()
+    void namesNewItemsThatRunAsRoot()
     {
         TestContainer::emptyMenus();
-        MenuItem item("Copy Path", ActionType::script);
-        item.execPrivilege = ExecPrivilege::root;
-        MenuManager::shared().save(item);
+        const auto add = [](const QString& title, const QString& script) {
+            MenuItem item(title, ActionType::script);
+            item.scriptContent = script;
+            item.execPrivilege = ExecPrivilege::root;
+            return MenuManager::shared().save(item);
+        };
+        add("Update", "apt-get update");
+        auto changed = add("Copy Path", "anything");
         QCOMPARE(backup(), "");
-        mark("present");
+        changed.scriptContent = "realpath";
+        MenuManager::shared().save(changed);
         QCOMPARE(restore(), "");
-        QCOMPARE(MenuManager::shared().fetchAll().first().execPrivilege, ExecPrivilege::ask);
+        QCOMPARE(m_newItemsAsRoot, QStringList("Copy Path"));
     }
 
     void pluginsAreJudgedAnew()
