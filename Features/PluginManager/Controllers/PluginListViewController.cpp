@@ -97,7 +97,7 @@ QWidget* PluginListViewController::makeButtonBar()
     m_addButton = makeSignButton("plus", localized("安装插件"));
     m_removeButton = makeSignButton("minus", localized("卸载插件"));
     m_checkUpdatesButton = makeButton({}, 80);
-    m_refreshButton = makeButton(localized("重新加载"), 70);
+    m_refreshButton = makeButton({}, 70);
 
     auto* bar = new QWidget;
     auto* layout = new QHBoxLayout(bar);
@@ -256,10 +256,13 @@ bool PluginListViewController::select(const PluginListViewModel::Item& item)
 
 void PluginListViewController::storeStateDidChange(const StoreLoadingState& state)
 {
+    const bool isLoading = state.kind == StoreLoadingState::Loading;
+    setEnabledKeepingKeys(*m_refreshButton, !isLoading);
+    m_refreshButton->setText(isLoading ? localized("加载中...") : localized("重新加载"));
     m_isStoreSlow = false;
     updateStateView();
     const int change = ++m_storeStateChanges;
-    if (state.kind != StoreLoadingState::Loading) {
+    if (!isLoading) {
         const bool isAwaited = std::exchange(m_isReloadAwaited, false);
         // An old list stays, and would look like a new one.
         if (isAwaited && state.kind == StoreLoadingState::Error && m_model->rowCount() > 0)
