@@ -206,6 +206,9 @@ void FormDialogController::setupLayout(QVBoxLayout* form, int width, double maxH
         first = first->nextInFocusChain();
     if (first == cancelButton)
         m_submitButton->setFocus();
+    // It keeps the keys while it loads.
+    else if (first->focusPolicy() == Qt::ClickFocus)
+        first->setFocus();
     // What is typed first takes the place of the default, as after Tab, and of what the plugin
     // fills in before the window has the keys.
     if (auto* text = qobject_cast<QLineEdit*>(first)) {

@@ -63,8 +63,8 @@ void FormFieldContainer::setLoading(bool isLoading)
     auto* hidden = isLoading ? m_contentView.get() : m_loadingView;
     auto* shown = isLoading ? m_loadingView : m_contentView.get();
     const auto hasKeys = hidden && window()->focusWidget() == hidden;
-    // Also when the form opens: a first field that loads would leave the keys to "Cancel".
-    m_loadingView->setFocusPolicy(isLoading ? Qt::StrongFocus : Qt::NoFocus);
+    // Tab passes it by: what is typed there would be lost.
+    m_loadingView->setFocusPolicy(isLoading ? Qt::ClickFocus : Qt::NoFocus);
     if (shown)
         shown->show();
     // Otherwise Qt would move on, and the next keys would land in another field. The page stays

@@ -233,6 +233,16 @@ void RemoteForms::loadAnew(const QString& owner)
     });
 }
 
+bool RemoteForms::endLoading(const QString& formId)
+{
+    return MainQueue::sync([&] {
+        const auto form = m_forms.value(formId);
+        if (form)
+            form->endLoading();
+        return form != nullptr;
+    });
+}
+
 bool RemoteForms::isAnyOpen(const QString& owner) const
 {
     return MainQueue::sync([&] { return !m_owners.keys(owner).isEmpty(); });

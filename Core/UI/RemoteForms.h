@@ -48,6 +48,9 @@ public:
     /// For those left: what they were waiting for has ended with its plugin. `onLoad` may begin it
     /// anew, but nobody has to wait for that.
     void loadAnew(const QString& owner);
+    /// What still loads has failed. False when nobody waits for it any more, since the form has
+    /// ended.
+    bool endLoading(const QString& formId);
     bool isAnyOpen(const QString& owner) const;
     /// Has the user typed something into a form that this would take away? On the main thread.
     bool isAnyFilledIn(const QString& owner) const;

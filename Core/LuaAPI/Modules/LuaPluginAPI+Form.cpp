@@ -100,7 +100,10 @@ void pollFormEvents(const std::shared_ptr<LuaPluginAPI>& api, const QString& for
         if (callbacks.onLoad.isGiven())
             Log::info("[Dialog] Calling onLoad callback");
         // Else people would wait for the fields that it should have filled.
-        callbacks.onLoad.post({ handle }, tellFailure);
+        callbacks.onLoad.post({ handle }, [=](const LuaError& error) {
+            if (RemoteForms::shared().endLoading(formId))
+                tellFailure(error);
+        });
     }
 }
 

@@ -187,11 +187,32 @@ private Q_SLOTS:
         sandbox.run(R"lua(
             app.dialog.form { title = "Branch",
                 fields = { { type = "select", id = "branch", label = "Branch", loading = true } },
-                onLoad = function() error("No repository", 0) end }
+                onLoad = function() error("No repository", 0) end,
+                onSubmit = function(values) submitted = values end }
         )lua");
         QTRY_VERIFY(!alerts.asked().isEmpty());
         QCOMPARE(alerts.asked().last().detail, "No repository");
-        QVERIFY(press(*openDialog("Branch"), "取消"));
+        // What they have entered meanwhile isn't lost.
+        QVERIFY(press(*openDialog("Branch"), "确定"));
+        QTRY_COMPARE(sandbox.result("return submitted"), R"({"branch":""})");
+
+        // Whoever has given it up isn't disturbed.
+        QSemaphore answer;
+        sandbox.onQueue([&] {
+            sandbox.api().registerHiddenFunctions({ { .name = "waitForServer",
+                .handler = [&](LuaPluginAPI&, const LuaArguments&) -> LuaResult {
+                    answer.tryAcquire(1, 30000);
+                    return LuaResult::nothing();
+                } } });
+        });
+        sandbox.run("app.dialog.form { title = 'Slow',"
+                    " fields = { { type = 'text', id = 'name', label = 'Name' } },"
+                    " onLoad = function() waitForServer() error('No answer', 0) end }");
+        QTRY_VERIFY(openDialog("Slow"));
+        QVERIFY(press(*openDialog("Slow"), "取消"));
+        answer.release();
+        sandbox.onQueue([] {});
+        QCOMPARE(alerts.asked().size(), 1);
     }
 
     void aSubmittedFormTellsThatItWaits()

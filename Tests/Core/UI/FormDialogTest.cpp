@@ -720,6 +720,18 @@ private Q_SLOTS:
         QCOMPARE(form->collectValues(), onlyValue(R"("typed")"));
     }
 
+    void tabPassesFieldsThatLoad()
+    {
+        const auto form = makeForm(R"([{"type": "text", "id": "first", "label": "First"},
+            {"type": "text", "id": "slow", "label": "Slow", "loading": true},
+            {"type": "text", "id": "last", "label": "Last"}])");
+        form->showNonBlocking();
+        QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
+        QTest::keyClick(form->panel().focusWidget(), Qt::Key_Tab);
+        QTest::keyClicks(form->panel().focusWidget(), "typed");
+        QCOMPARE(form->collectValues()["last"], Value("typed"));
+    }
+
     void whatIsTypedReplacesWhatWasFilledIn()
     {
         const auto form = makeForm(
