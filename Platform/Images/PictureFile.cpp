@@ -9,6 +9,7 @@
 #include "Platform/Images/PictureDrawing.h"
 
 #include <QColorSpace>
+#include <QDataStream>
 #include <QImageReader>
 #include <QMimeDatabase>
 #include <QPainter>
@@ -77,6 +78,33 @@ bool isCutOff(const QByteArray& format, QIODevice& file)
     constexpr qint64 bitmapHead = 54;
     return (format == "bmp" && isCutOffBitmap(beginningOf(file, bitmapHead), file.size()))
         || (format == "gif" && isCutOffGif(allOf(file)));
+}
+
+bool isDrawing(const QImageReader& reader)
+{
+    return reader.format().startsWith("svg") || reader.format() == "pdf";
+}
+
+/// Qt reads the first one only.
+int frameCountOfPng(QIODevice& file)
+{
+    constexpr int signatureSize = 8;
+    constexpr int checksumSize = 4;
+    QDataStream parts(&file);
+    file.seek(signatureSize);
+    while (true) {
+        quint32 size = 0;
+        parts >> size;
+        const auto kind = file.read(4);
+        if (kind == "acTL") {
+            quint32 frames = 0;
+            parts >> frames;
+            return int(frames);
+        }
+        if (parts.status() != QDataStream::Ok || kind.isEmpty() || kind == "IDAT")
+            return 1;
+        file.seek(file.pos() + size + checksumSize);
+    }
 }
 
 QImage withAllShades(const QImage& picture)
@@ -198,7 +226,7 @@ QImage PictureFile::loadDrawing(const QString& path, const QSize& size)
         return {};
     QImageReader reader(&file);
     prepare(reader);
-    if (!reader.format().startsWith("svg") && reader.format() != "pdf")
+    if (!::isDrawing(reader))
         return {};
     reader.setScaledSize(size);
     return read(reader);
@@ -257,7 +285,17 @@ int PictureFile::pageCount(const QString& path)
         return 0;
     QImageReader reader(&file);
     prepare(reader);
-    return reader.imageCount();
+    return reader.format() == "png" ? frameCountOfPng(file) : reader.imageCount();
+}
+
+bool PictureFile::isDrawing(const QString& path)
+{
+    QFile file;
+    if (!openPicture(path, file))
+        return false;
+    QImageReader reader(&file);
+    prepare(reader);
+    return ::isDrawing(reader);
 }
 
 void PictureFile::replace(const QString& path, const QByteArray& encoded)

@@ -44,6 +44,8 @@ public:
     static std::optional<QSize> size(const QString& path);
     /// Pages or frames; 0 when nobody can tell.
     static int pageCount(const QString& path);
+    /// Of lines and texts, as in an SVG or PDF, which no pixels can replace.
+    static bool isDrawing(const QString& path);
 
     /// Puts an encoded picture in place of the old file, which keeps its tags and its comment; a
     /// failure leaves the old one. Throws a FileError.

@@ -48,7 +48,8 @@ LuaResult save(const QImage& picture, const QString& path, const QString& format
     return true;
 }
 
-/// Only the first page or frame is read, and the others would be gone with their file.
+/// Only the first page or frame is read, and the others would be gone with their file. So would a
+/// drawing's lines and texts.
 void requireOtherTarget(const QString& source, const QString& target)
 {
     std::error_code missing;
@@ -62,6 +63,11 @@ void requireOtherTarget(const QString& source, const QString& target)
         throw AppError("Image", 2,
             localized("「%@」有 %@ 页或帧，其中只有第一个会留下。请选择另一个目标。",
                 QFileInfo(source).fileName(), QString::number(count)));
+    }
+    if (PictureFile::isDrawing(source)) {
+        throw AppError("Image", 3,
+            localized("「%@」是矢量图，替换后只会留下像素。请选择另一个目标。",
+                QFileInfo(source).fileName()));
     }
 }
 

@@ -65,6 +65,22 @@ result[#result + 1] = app.image.convert(old, old .. ".png")
 return result
 --> [true,true,true,false,false,false,false,false,false,"「two.gif」有 2 页或帧，其中只有第一个会留下。请选择另一个目标。",true]
 
+---- nor are animations and drawings
+local function write(name, contents)
+    local file = io.open(folder .. name, "wb")
+    file:write(contents)
+    file:close()
+    return folder .. name
+end
+local picture = io.open(folder .. "a.png", "rb"):read("*a")
+local frames = "\0\0\0\8acTL\0\0\0\2" .. ("\0"):rep(8)
+local moving = write("moving.png", picture:sub(1, 33) .. frames .. picture:sub(34))
+local drawing = write("figure.svg", '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>')
+local result = { (app.image.convert(drawing, folder .. "figure.png")), (app.image.flip(folder .. "a.png", folder .. "a.png", "vertical")) }
+for _, path in ipairs { moving, drawing } do result[#result + 1] = select(2, app.image.grayscale(path, path)).message end
+return result
+--> [true,true,"「moving.png」有 2 页或帧，其中只有第一个会留下。请选择另一个目标。","「figure.svg」是矢量图，替换后只会留下像素。请选择另一个目标。"]
+
 ---- the small preview isn't the raw photo
 app.image.convert(folder .. "a.png", folder .. "preview.tif")
 os.rename(folder .. "preview.tif", folder .. "raw.NEF")
