@@ -30,7 +30,7 @@ void refuseHalfRemoval(const QString& path, const TreeRemoval::Step& step)
 
 }
 
-int TreeRemoval::remove(int folder, const QByteArray& name, const Step& step)
+int TreeRemoval::remove(int folder, const QByteArray& name, const Step& step, QByteArray* inner)
 {
     if (!step())
         return ECANCELED;
@@ -47,11 +47,14 @@ int TreeRemoval::remove(int folder, const QByteArray& name, const Step& step)
     try {
         constexpr int flags = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC;
         FolderReader contents(FileDescriptor(openat(folder, name.constData(), flags)), {});
-        while (const auto inner = contents.next()) {
-            const int error = remove(contents.number(), *inner, step);
+        while (const auto item = contents.next()) {
+            const int error = remove(contents.number(), *item, step, inner);
             // Others may be deleting, too.
-            if (error != 0 && error != ENOENT)
-                return error;
+            if (error == 0 || error == ENOENT)
+                continue;
+            if (inner)
+                inner->prepend('/' + *item);
+            return error;
         }
     } catch (const FileError& error) {
         return error.systemError;
@@ -82,9 +85,10 @@ void TreeRemoval::run(const QString& path, const Step& step)
         throw FileError::fromSystem(Access::Writing, errno, path);
     Places().refuseRemoval(path);
     refuseHalfRemoval(pathText(item), step);
-    const int error = remove(folder.number(), name, step);
+    QByteArray inner;
+    const int error = remove(folder.number(), name, step, &inner);
     if (error != 0 && error != ENOENT)
-        throw FileError::fromSystem(Access::Writing, error, path);
+        throw FileError::fromSystem(Access::Writing, error, pathText(item + inner));
 }
 
 void TreeRemoval::requireRights(const QString& path, const Step& step)

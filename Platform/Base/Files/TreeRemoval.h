@@ -14,9 +14,12 @@ using Step = std::function<bool()>;
 void run(
     const QString& path, const Step& step = [] { return true; });
 /// The same in an open folder, as far as the rights go. No step leads through a link, whatever
-/// somebody swaps meanwhile. Answers the error of the system, or 0.
+/// somebody swaps meanwhile. Answers the error of the system, or 0. When something in the item
+/// couldn't be deleted, `inner` gets the way there, which begins with a slash: others may have
+/// gone.
 int remove(
-    int folder, const QByteArray& name, const Step& step = [] { return true; });
+    int folder, const QByteArray& name, const Step& step = [] { return true; },
+    QByteArray* inner = nullptr);
 /// Throws when the system won't let us take away the item or anything in it.
 void requireRights(
     const QString& path, const Step& step = [] { return true; });

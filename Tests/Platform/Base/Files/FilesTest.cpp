@@ -77,8 +77,15 @@ extern "C" int symlinkat(const char* target, int folder, const char* path) noexc
 /// There the folder "link" is this one, unless there is none.
 static QByteArray s_folderBehindLink;
 
+/// Its disk has a fault there.
+static QByteArray s_stuckFile;
+
 extern "C" int unlinkat(int folder, const char* path, int flags) noexcept
 {
+    if (!s_stuckFile.isEmpty() && s_stuckFile == path) {
+        errno = EIO;
+        return -1;
+    }
     if (!s_folderBehindLink.isEmpty() && flags == AT_REMOVEDIR && QByteArrayView(path) == "link")
         return int(
             syscall(SYS_renameat2, folder, path, AT_FDCWD, s_folderBehindLink.constData(), 0));
@@ -859,8 +866,8 @@ private Q_SLOTS:
         };
         const auto copy = otherDisk.filePath("folder/file");
         const HeldFolders held({ copy });
-        QCOMPARE(failureOf([&] { transfer(source, held.wayTo(copy), step); }),
-            "「folder」不存在。");
+        QCOMPARE(
+            failureOf([&] { transfer(source, held.wayTo(copy), step); }), "「folder」不存在。");
         QCOMPARE(Files::contents(source), "text");
         QCOMPARE(Files::list(otherDisk.filePath("trash")), QStringList());
     }
@@ -913,6 +920,18 @@ private Q_SLOTS:
         QVERIFY(original.remove());
         QCOMPARE(Files::contents(at("passwd")), "of the system");
         QCOMPARE(Files::list(at("aside")), QStringList());
+    }
+
+    void namesWhatCouldNotBeDeleted()
+    {
+        const QTemporaryDir folder;
+        const auto stuck = folder.filePath("a/inner/stuck");
+        Files::makeFolder(QFileInfo(stuck).path());
+        Files::createFile(stuck, "text");
+        s_stuckFile = "stuck";
+        const auto removal = Outcome<void>::of([&] { Files::remove(folder.filePath("a") + '/'); });
+        s_stuckFile.clear();
+        QCOMPARE(errorAs<FileError>(removal.error())->path, stuck);
     }
 
     /// Root deletes in folders of others, too.
