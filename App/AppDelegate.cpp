@@ -22,6 +22,7 @@
 #include "Core/Logging/LogManager.h"
 #include "Core/LuaAPI/PluginWork.h"
 #include "Core/LuaAPI/SystemPermissionChecker.h"
+#include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/UI/FormDialogController.h"
 #include "Core/UI/MainAppService.h"
 #include "Core/UI/RemoteProgress.h"
@@ -50,6 +51,18 @@
 namespace {
 
 bool isPluginAtWork() { return RemoteProgress::shared().isPluginAtWork() || PluginWork::exists(); }
+
+/// Below a sentence about them. Nothing else may show which ones are meant.
+QString namesOfPluginsAtWork()
+{
+    const auto& host = LuaPluginManager::shared();
+    QString names;
+    for (const auto& plugin : host.allLoadedPlugins()) {
+        if (host.isAtWork(plugin.id))
+            names += (names.isEmpty() ? "\n\n" : "\n") + plugin.localizedName();
+    }
+    return names;
+}
 
 }
 
@@ -186,7 +199,7 @@ void AppDelegate::quit()
         { RemovalProgress::exists, localized("正在删除文件，要退出吗？"),
             localized("还没有删除的文件会留下。") },
         { isPluginAtWork, localized("有插件正在工作，要退出吗？"),
-            localized("它的工作会停在一半。") },
+            localized("它的工作会停在一半。") + namesOfPluginsAtWork() },
         { WorkElsewhere::exists, localized("有操作还在执行，要退出吗？"),
             localized("它会继续执行，但您不会得知结果，也不能再停止它。") },
     });
