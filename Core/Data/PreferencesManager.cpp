@@ -26,7 +26,7 @@ PreferencesManager& PreferencesManager::shared()
 PreferencesManager::PreferencesManager(AppDatabase& database)
     : m_database(database)
 {
-    const auto forget = [this](const Notification&) { m_cache.clear(); };
+    const auto forget = [this](const Notification&) { clearCache(); };
     DistributedNotificationCenter::shared()
         .observe(Notifications::settingDidChanged, forget)
         .disposedBy(m_disposeBag);

@@ -24,6 +24,8 @@ public:
     void setString(const QString& key, const QString& value);
     void remove(const QString& key);
 
+    /// For this process alone, when others have written into the database.
+    void clearCache() { m_cache.clear(); }
     /// Makes every process read menus and preferences anew.
     void postSettingDidChanged();
 

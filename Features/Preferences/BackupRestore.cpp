@@ -6,6 +6,7 @@
 #include "Core/Data/IconLoader.h"
 #include "Core/Data/MenuManager.h"
 #include "Core/Data/Notifications.h"
+#include "Core/Data/Preferences.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConfigCache.h"
@@ -42,6 +43,7 @@ void reloadPlugins()
 /// What was read of the old configuration.
 void clearCaches()
 {
+    PreferencesManager::shared().clearCache();
     IconLoader::clearCache();
     PluginConfigCache::shared().invalidateAll();
     PluginConsentManager::shared().clearCache();
@@ -91,7 +93,7 @@ QString listed(QStringList paths)
     return paths.size() > mostNames ? names + ", …" : names;
 }
 
-/// The titles of items that run as root, by what these do.
+/// The titles of items that run as root, by what these do, and the variables that they get.
 QMap<QStringList, QString> itemsAsRoot()
 {
     QMap<QStringList, QString> titles;
@@ -104,6 +106,10 @@ QMap<QStringList, QString> itemsAsRoot()
             work.append(part.value_or(QString()));
         titles.insert(work, displayTitle(item));
     }
+    // They can lead to other programs.
+    const auto variables = Preferences::shellEnvironment.value();
+    if (!titles.isEmpty() && !variables.trimmed().isEmpty())
+        titles.insert({ variables }, localized("脚本环境"));
     return titles;
 }
 

@@ -653,6 +653,14 @@ return Tool
         MenuManager::shared().save(changed);
         QCOMPARE(restore(), "");
         QCOMPARE(m_newItemsAsRoot, QStringList("Copy Path"));
+
+        // They reach each of these items.
+        Preferences::shellEnvironment.setValue("BASH_ENV=/srv/script");
+        QCOMPARE(backup(), "");
+        Preferences::shellEnvironment.setValue("");
+        QCOMPARE(restore(), "");
+        QCOMPARE(m_newItemsAsRoot, QStringList("脚本环境"));
+        Preferences::shellEnvironment.setValue("");
     }
 
     void pluginsAreJudgedAnew()
