@@ -63,6 +63,11 @@ DropZoneView::DropZoneView(const Options& options, QWidget* parent)
     updateFileList();
 }
 
+void DropZoneView::fitHint(int width)
+{
+    setFixedHeight(std::max(m_options.height, layout()->totalHeightForWidth(width)));
+}
+
 void DropZoneView::setFiles(const QStringList& files)
 {
     m_files = files;

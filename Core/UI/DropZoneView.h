@@ -22,6 +22,8 @@ public:
     /// In the order chosen.
     const QStringList& files() const { return m_files; }
     void setFiles(const QStringList& files);
+    /// While it holds no files: grows where its hint needs more height at this width.
+    void fitHint(int width);
 
     /// Those of the paths that a drop would take.
     QStringList acceptedPaths(const QStringList& paths) const;

@@ -717,6 +717,7 @@ public:
           }))
     {
         addCaption(*description.label);
+        m_zone->fitHint(description.controlWidth);
         if (const auto files = description.textList("default"))
             m_zone->setFiles(*files);
         else if (const auto file = description.text("default"))

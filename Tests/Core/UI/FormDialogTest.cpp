@@ -557,6 +557,17 @@ private Q_SLOTS:
         QCOMPARE(counter->valueInterface()->currentValue(), 13.0);
     }
 
+    void dropZonesGrowWithTheirHint()
+    {
+        const auto fields = R"([{"type": "dropzone", "id": "a", "label": "Field", "height": 70,
+            "placeholder": "%1"}])";
+        const auto heightWith = [&](const QString& hint) {
+            return control(makeForm(QString(fields).arg(hint).toUtf8()))->height();
+        };
+        QCOMPARE(heightWith("Photos"), 70);
+        QVERIFY(heightWith(QString("All photos ").repeated(50)) > 100);
+    }
+
     void slidersShowTheirNumber()
     {
         const auto form = makeForm(
