@@ -560,8 +560,8 @@ void Archive::create(
     Files::requiredAttributes(source);
     const QFileInfo named(QDir::cleanPath(QFileInfo(source).absoluteFilePath()));
     const QFileInfo item(behindLinks(named.filePath()));
-    const auto target = placeOf(archive);
-    if (target == item.filePath() || target == placeOf(named.filePath()))
+    const auto target = behindLinks(placeOf(archive));
+    if (target == item.filePath())
         throw ArchiveError("An archive can't hold itself: " + archive);
     const bool isFolder = Files::isFolder(source);
     if (!isFolder && Files::requiredAttributes(item.filePath()).type == FileAttributes::Type::Other)

@@ -342,7 +342,7 @@ for _, suffix in ipairs { "zip", "7z", "tar" } do
     result[#result + 1] = table.concat(f.list(folder .. suffix .. (suffix == "zip" and "" or "/names"))) == names
 end
 return result
---> ["The password must be a string","Missing path argument","Text must be UTF-8 without null characters",true,"An archive can't hold itself: a.zip","Neither a file nor a folder: pipe",true,[true,["a.zip"],["a.txt"]],[true,"text"],true,true,true]
+--> ["The password must be a string","Missing path argument","Text must be UTF-8 without null characters",true,"An archive can't hold itself: a.zip","Neither a file nor a folder: pipe",true,[false,["a.txt"],["a.txt"]],[true,"text"],true,true,true]
 
 ---- archives that fail
 local f, a = app.file, app.archive
