@@ -25,6 +25,7 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Session/LogoutWarning.h"
 #include "Platform/Base/Session/SystemInformation.h"
+#include "Platform/Desktop/Programs/FileNotes.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -225,6 +226,8 @@ void ItemTransfer::transfer(const QString& source)
     if (!m_bringsHiddenList)
         leaveHiddenList(destination->path());
     transferTo(source, destination->path());
+    if (m_kind == Kind::Move)
+        moveFileNotes(source, destination->path());
     m_created.append(destination->path());
 }
 
@@ -394,6 +397,8 @@ void ItemTransfer::askHelperToTransfer(const QStringList& paths)
     for (qsizetype index = 0; index < paths.size(); ++index) {
         const bool isThere = Files::isTaken(planned[index]);
         (isThere ? m_created : unfinished).append(isThere ? planned[index] : paths[index]);
+        if (isThere && m_kind == Kind::Move)
+            moveFileNotes(paths[index], planned[index]);
     }
     // The helper tells only the last failure. What it did where the user may not look isn't known.
     const bool isKnown = Files::isTaken(m_folder + "/.") && !unfinished.isEmpty();

@@ -8,6 +8,7 @@
 #include "Platform/Base/Values/Digits.h"
 #include "Platform/Base/Values/SecondsSince1970.h"
 #include "Platform/Base/Values/UniqueId.h"
+#include "Platform/Desktop/Programs/FileNotes.h"
 
 namespace {
 
@@ -96,6 +97,7 @@ LuaResult move(LuaPluginAPI&, const LuaArguments& arguments)
             // A new name alone would take the item into the home folder.
             requireWholePath(destination);
             Files::move(source, destination);
+            moveFileNotes(source, destination);
             Log::debug("[LuaPluginAPI] File moved: ", source, " -> ", destination);
         });
 }

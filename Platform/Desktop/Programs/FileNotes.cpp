@@ -1,0 +1,13 @@
+#include "Platform/Desktop/Programs/FileNotes.h"
+
+#include "Platform/Base/Files/PathBytes.h"
+
+#include <gio/gio.h>
+
+void moveFileNotes(const QString& source, const QString& destination)
+{
+    // So GLib's own moves do it.
+    auto* files = g_vfs_get_default();
+    if (const auto follow = G_VFS_GET_CLASS(files)->local_file_moved)
+        follow(files, pathBytes(source).constData(), pathBytes(destination).constData());
+}

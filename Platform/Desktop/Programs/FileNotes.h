@@ -1,0 +1,8 @@
+#pragma once
+
+#include <QString>
+
+/// What other programs have noted about a file or folder by its path, such as the bookmarks in a
+/// document or the icon of a folder, follows an item that was moved within its disk. Never on the
+/// main thread.
+void moveFileNotes(const QString& source, const QString& destination);
