@@ -32,6 +32,7 @@
 #include "Platform/Desktop/Input/ClipboardOwner.h"
 #include "Platform/Desktop/Input/Pasteboard.h"
 #include "Platform/Desktop/Programs/FileManagers.h"
+#include "Platform/Desktop/Programs/FileNotes.h"
 #include "Platform/Images/PictureEncoder.h"
 
 #include <algorithm>
@@ -203,6 +204,7 @@ void removeAsRoot(const MenuItem& item, const QStringList& paths, const HeldFold
         removeUnlessGone([&] {
             held.go([&] { askHelper<&RootHelperProtocol::removeItemAtPath>(held.wayTo(path)); });
         });
+        forgetFileNotes(path);
     });
 }
 
@@ -224,6 +226,7 @@ QString deletePermanently(const MenuItem& item, const MenuContext& context)
         [&](const QString& path) {
             const auto step = [&] { return progress->goesOn(); };
             removeUnlessGone([&] { held.go([&] { TreeRemoval::run(held.wayTo(path), step); }); });
+            forgetFileNotes(path);
         },
         [&](const QStringList& paths) {
             endProgress();

@@ -107,6 +107,7 @@ LuaResult deleteItem(LuaPluginAPI&, const LuaArguments& arguments)
     return changeOne(arguments, "Failed to delete file: ", [](const QString& path) {
         requireWholePath(path);
         Files::remove(path);
+        forgetFileNotes(path);
         Log::debug("[LuaPluginAPI] File deleted");
     });
 }

@@ -6,3 +6,5 @@
 /// document or the icon of a folder, follows an item that was moved within its disk. Never on the
 /// main thread.
 void moveFileNotes(const QString& source, const QString& destination);
+/// The same for an item that was deleted: the next one of its name would get them.
+void forgetFileNotes(const QString& path);
