@@ -246,8 +246,7 @@ CloudStorage::Restored restoreBackup(const QString& collected, const QString& id
     if (!otherUser.isEmpty())
         replacement.withdrawPermissions();
     // Those that are incomplete are signed again with the rest.
-    if (isWhole)
-        replacement.switchOffUnsignedSuccessors();
+    const auto switchedOff = isWhole ? replacement.switchOffUnsignedSuccessors() : QStringList();
     if (!isWhole || !leftOutLinks.isEmpty())
         replacement.makePlacesForPlugins();
     const auto knownAsRoot = itemsAsRoot();
@@ -257,6 +256,7 @@ CloudStorage::Restored restoreBackup(const QString& collected, const QString& id
     Log::info("Restore from iCloud completed successfully");
     return { .isPart = !isWhole,
         .incompletePlugins = pluginsAmong(missingItems),
+        .switchedOffPlugins = switchedOff,
         .leftOutLinks = listed(leftOutLinks),
         .newItemsAsRoot = asRoot.values() };
 }

@@ -26,6 +26,8 @@ public:
         bool isPart = false;
         /// Folders of the plugins that lack some of their own files.
         QStringList incompletePlugins;
+        /// Their identifiers. See ConfigurationReplacement.
+        QStringList switchedOffPlugins;
         /// Names what held links that lead elsewhere: these are left out. Empty when there were
         /// none.
         QString leftOutLinks;

@@ -359,19 +359,22 @@ void ConfigurationReplacement::withdrawPermissions() const
             ExecPrivilege::ask, ExecPrivilege::root);
 }
 
-void ConfigurationReplacement::switchOffUnsignedSuccessors() const
+QStringList ConfigurationReplacement::switchOffUnsignedSuccessors() const
 {
+    QStringList switchedOff;
     auto& verifier = PluginSignatureVerifier::shared();
     auto database = openCopy(incomingFolder() + '/' + BackupContents::databaseName());
     for (const auto& plugin : Plugin::allEnabled(database)) {
         const auto folder = incomingFolder() + "/Plugins/" + plugin.installPath.section('/', -1);
         const auto present = Plugin::installed(plugin.id);
         if (!present || !Files::isFolder(folder) || verifier.verifyForLoading(folder).isValid()
-            || !verifier.verifyForLoading(present->installPath).isValid())
+            || (present->enabled && !verifier.verifyForLoading(present->installPath).isValid()))
             continue;
         Log::warning("[CloudStorage] Not signed as the present one, so it is off: ", plugin.id);
         Plugin::setEnabled(database, plugin.id, false);
+        switchedOff.append(plugin.id);
     }
+    return switchedOff;
 }
 
 void ConfigurationReplacement::makePlacesForPlugins() const

@@ -24,8 +24,9 @@ public:
     /// For a configuration that somebody else has made: work as root and plugins ask first.
     void withdrawPermissions() const;
     /// Switches unsigned plugins off that would take the place of signed ones. They may be
-    /// anybody's, and would get what was typed for the others.
-    void switchOffUnsignedSuccessors() const;
+    /// anybody's, and would get what was typed for the others. Those that are off stay off, or the
+    /// next restore would let them run. Answers their identifiers.
+    QStringList switchOffUnsignedSuccessors() const;
     /// For plugins whose folder is missing: an empty one keeps their menu items and data.
     void makePlacesForPlugins() const;
     /// Makes the exchange. No plugin may run meanwhile. When it throws, everything is as before.

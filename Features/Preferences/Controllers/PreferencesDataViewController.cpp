@@ -36,12 +36,17 @@ constexpr auto timeBetweenLooks = 2s;
 constexpr qint64 longestPause = 86400;
 
 /// Which plugins that have come with a backup don't run on this computer, and why.
-QString refusedPluginsText(const QStringList& incompletePlugins)
+QString refusedPluginsText(const CloudStorage::Restored& restored)
 {
     QStringList incomplete;
     QStringList tooNew;
     QStringList others;
-    for (const auto& plugin : PluginManager::shared().getInstalledPlugins(true)) {
+    QStringList switchedOff;
+    for (const auto& plugin : PluginManager::shared().getInstalledPlugins()) {
+        if (restored.switchedOffPlugins.contains(plugin.id))
+            switchedOff.append(plugin.localizedName());
+        else if (!plugin.enabled)
+            continue;
         if (PluginAvailabilityChecker::mayRun(plugin)) {
             const auto metadata = plugin.metadata();
             if (metadata && LuaPluginManager::isTooNew(*metadata))
@@ -50,7 +55,8 @@ QString refusedPluginsText(const QStringList& incompletePlugins)
         }
         // The signature of a plugin without some of its files isn't valid either.
         const auto folder = QFileInfo(plugin.installPath).fileName();
-        (incompletePlugins.contains(folder) ? incomplete : others).append(plugin.localizedName());
+        (restored.incompletePlugins.contains(folder) ? incomplete : others)
+            .append(plugin.localizedName());
     }
     QString text;
     if (!incomplete.isEmpty())
@@ -64,6 +70,11 @@ QString refusedPluginsText(const QStringList& incompletePlugins)
             + localized("这台电脑不运行没有有效签名的插件：%@。如果信任它们，可以在「设置 → "
                         "高级」中允许。",
                 others.join(", "));
+    if (!switchedOff.isEmpty())
+        text += "\n\n"
+            + localized(
+                "这些插件没有有效签名，已被禁用：%@。如果信任它们，可以在插件管理器中启用。",
+                switchedOff.join(", "));
     return text;
 }
 
@@ -385,10 +396,9 @@ void PreferencesDataViewController::restore(const QString& identity, CloudStorag
                 && self->view()->window()->isVisible())
                 return self->askForPartOfBackup(identity, restored.errorText());
             // Reads all files of the plugins.
-            const auto look
-                = [incomplete = restored ? restored.value().incompletePlugins : QStringList()] {
-                      return refusedPluginsText(incomplete);
-                  };
+            const auto look = [restored] {
+                return refusedPluginsText(restored ? restored.value() : CloudStorage::Restored());
+            };
             inBackground(self.get(), look, [self, restored](const Outcome<QString>& refused) {
                 self->finishRestore(restored, refused ? refused.value() : QString());
             });

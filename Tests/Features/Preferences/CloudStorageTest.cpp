@@ -283,6 +283,7 @@ class CloudStorageTest : public QObject {
     }
     QString m_leftOutLinks;
     QStringList m_newItemsAsRoot;
+    QStringList m_switchedOffPlugins;
     void restore(CloudStorage& storage, const CloudStorage::Progress& progress,
         const CloudStorage::Completion& completion, Missing missing = Missing::Refused,
         const QString& identity = {})
@@ -290,6 +291,7 @@ class CloudStorageTest : public QObject {
         const auto end = [this, completion](const Outcome<CloudStorage::Restored>& restored) {
             m_leftOutLinks = restored ? restored.value().leftOutLinks : QString();
             m_newItemsAsRoot = restored ? restored.value().newItemsAsRoot : QStringList();
+            m_switchedOffPlugins = restored ? restored.value().switchedOffPlugins : QStringList();
             completion(restored.error());
         };
         storage.restore(progress, end, missing, identity);
@@ -691,6 +693,10 @@ return Tool
         inBackground([] { LuaPluginManager::shared().reloadAllPlugins(); });
         QVERIFY(!LuaPluginManager::shared().hasEnvironment(pluginId));
         // It would get the passwords of the signed one, also where unsigned plugins are allowed.
+        QVERIFY(!Plugin::installed(pluginId)->enabled);
+        QCOMPARE(m_switchedOffPlugins, QStringList(pluginId));
+        MenuManager::shared().save(MenuItem("changed", ActionType::builtin));
+        QCOMPARE(restore(), "");
         QVERIFY(!Plugin::installed(pluginId)->enabled);
         inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
     }
