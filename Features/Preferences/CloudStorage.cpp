@@ -58,7 +58,8 @@ QStringList partsIn(const QString& root)
 /// rename it, or copy it under another name to a stick, and pick that or the folder of the backup.
 QString containerIn(const QString& root)
 {
-    if (const auto own = ownContainerIn(root); Files::isTaken(own))
+    // On a disk with owners, it may be that of the same name on another computer.
+    if (const auto own = ownContainerIn(root); Files::isTaken(own) && !CloudBackups(own).isClosed())
         return own;
     const auto container = root + containerName;
     if (Files::isTaken(container))

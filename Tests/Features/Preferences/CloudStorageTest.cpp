@@ -2777,6 +2777,16 @@ return Tool
         Files::move(container() + ".away", container());
         PluginFolder::discard(elsewhere);
         QCOMPARE(present(), theirs);
+        // On a disk that other computers use, the account of this name may have another number.
+        if (geteuid() == 0) {
+            const auto ofOther = container() + '-' + BackupMaker::own().account;
+            Files::makeFolder(ofOther);
+            Files::setPermissions(ofOther, 01700);
+            QCOMPARE(chown(qUtf8Printable(ofOther), 1, 1), 0);
+            QCOMPARE(backup(), "");
+            QVERIFY(Files::isTaken(separate() + '/' + LastBackup::stored().identity));
+            PluginFolder::discard(ofOther);
+        }
         startAnew();
     }
 
