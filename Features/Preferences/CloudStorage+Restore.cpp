@@ -14,7 +14,16 @@
 #include "Platform/Base/Session/UserDefaults.h"
 #include "Platform/Base/Values/UniqueId.h"
 
+#include <algorithm>
+
 namespace {
+
+/// Nobody is led to them unasked, nor when they name theirs like the user's own.
+void putThoseOfOthersLast(QList<CloudBackups::Backup>& backups)
+{
+    std::ranges::stable_partition(
+        backups, [](const CloudBackups::Backup& backup) { return backup.otherUser.isEmpty(); });
+}
 
 /// The restore has succeeded, whatever fails here.
 void note(const std::function<void(LastBackup& last, const QString& restored)>& change)
@@ -35,6 +44,7 @@ QList<CloudBackups::Backup> CloudStorage::restorableBackups() const
     auto backups = look(&CloudBackups::all);
     backups.removeIf([](const CloudBackups::Backup& backup) { return !backup.hasMenus; });
     std::ranges::stable_sort(backups, std::greater(), &CloudBackups::Backup::order);
+    putThoseOfOthersLast(backups);
     return backups;
 }
 
@@ -79,6 +89,7 @@ QString CloudStorage::placeOf(const QString& identity) const
     auto backups = restorableBackups();
     if (!identity.isEmpty())
         backups += earlierBackups();
+    putThoseOfOthersLast(backups);
     const auto parts = readableParts();
     for (auto& backup : backups) {
         if (!identity.isEmpty() && backup.identity != identity)

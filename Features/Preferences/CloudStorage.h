@@ -67,7 +67,8 @@ public:
     /// there? Whoever restores again regrets it, and wants back what it has replaced.
     bool isRestoreRegretted(const CloudBackups::Backup& newest) const;
 
-    /// The newest first, one of each computer. Reads the cloud folder.
+    /// The newest first, one of each computer, and then those of other users. Reads the cloud
+    /// folder.
     QList<CloudBackups::Backup> restorableBackups() const;
     /// Throws when a backup is there, but its disk can't be read: it must not pass for none.
     void requireReadableBackups() const;

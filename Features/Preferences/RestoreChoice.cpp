@@ -62,7 +62,13 @@ RestoreChoice RestoreChoice::withCloud()
     if (!storage.isAvailable())
         return withoutCloud();
     const auto backups = storage.restorableBackups();
-    const auto earlier = storage.earlierBackups();
+    auto earlier = storage.earlierBackups();
+    // In a copy of the folder beside it, some still count as the last one.
+    earlier.removeIf([&](const CloudBackups::Backup& backup) {
+        return std::ranges::any_of(backups, [&](const CloudBackups::Backup& other) {
+            return other.identity == backup.identity && other.otherUser == backup.otherUser;
+        });
+    });
     const auto replaced = storage.replacedConfigurations();
     QList<Item> items;
     const auto describe = [](const CloudBackups::Backup& backup) {
@@ -101,8 +107,9 @@ RestoreChoice RestoreChoice::withCloud()
     // Otherwise the newest backup stays first, also when this computer has it. Nobody waits for
     // one that this computer has made itself since the restore.
     const auto own = LastBackup::stored().own;
-    const auto newest = std::ranges::find_if(
-        backups, [&](const auto& backup) { return !own.contains(backup.identity); });
+    const auto newest = std::ranges::find_if(backups, [&](const auto& backup) {
+        return backup.otherUser.isEmpty() && !own.contains(backup.identity);
+    });
     if (!backups.isEmpty() && !replaced.isEmpty()
         && storage.isRestoreRegretted(newest == backups.end() ? backups.first() : *newest)) {
         const auto regretted = std::ranges::find(items, replaced.first().identity, &Item::identity);

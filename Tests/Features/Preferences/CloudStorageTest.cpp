@@ -1311,6 +1311,17 @@ return Tool
         QCOMPARE(proposed(), replaced());
         Files::move(aside, late);
         QCOMPARE(proposed(), theirs);
+
+        // Nothing is offered twice when a copy of the folder lies beside it.
+        const auto copy = container() + "-copy";
+        Files::copy(container(), copy);
+        mark("newest");
+        QCOMPARE(backup(), "");
+        QStringList offered;
+        for (const auto& item : inBackground(RestoreChoice::present).items)
+            offered.append(item.identity);
+        PluginFolder::discard(copy);
+        QCOMPARE(offered.removeDuplicates(), 0);
     }
 
     void proposesNothingThatOthersHavePutThere()
@@ -1328,9 +1339,10 @@ return Tool
                 });
             });
         };
-        mark("mine");
+        switchTo("C");
+        mark("laptop");
         QCOMPARE(backup(), "");
-        const auto mine = present().first();
+        const auto laptop = present().first();
         switchTo("B");
         AppDatabase::shared().write([](SQLite::Database& database) {
             database.exec("UPDATE menu_items SET exec_privilege = 'root'");
@@ -1339,12 +1351,16 @@ return Tool
         consents.setConsent(pluginId, "shell", true);
         QCOMPARE(backup(), "");
         const auto theirs = present().first();
-        QVERIFY(theirs != mine);
+        QVERIFY(theirs != laptop);
         for (const auto& folder : { documents(), separate() + '/' + theirs })
             QCOMPARE(chown(qUtf8Printable(folder + "/Tevolta.db"), 1, 1), 0);
+        // Whoever has just backed up wants what their other computer has.
         switchTo("A");
+        mark("mine");
+        QCOMPARE(backup(), "");
+        const auto mine = present().first();
         const auto choice = inBackground(RestoreChoice::present);
-        QCOMPARE(choice.items.first().identity, mine);
+        QCOMPARE(choice.items.first().identity, laptop);
         QCOMPARE(choice.items.last().identity, theirs);
         QVERIFY(choice.items.last().text.contains("来自用户「"));
         QCOMPARE(restore(Missing::Refused, theirs), "");
