@@ -1,5 +1,6 @@
 #include "Core/LuaAPI/LuaPluginAPI.h"
 
+#include "Common/Views/KeyboardShortcut.h"
 #include "Core/Logging/PluginLogger.h"
 #include "Core/LuaAPI/ThreadScheduler.h"
 #include "Core/Plugins/Plugin.h"
@@ -10,12 +11,14 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Queues/TaskRunner.h"
+#include "Platform/Base/Values/KeyNames.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 
 #include <algorithm>
 #include <atomic>
+#include <QKeySequence>
 #include <QRegularExpression>
 
 namespace {
@@ -24,6 +27,27 @@ qint64 nextNumber()
 {
     static std::atomic<qint64> last = 0;
     return ++last;
+}
+
+/// Plugins read of taken keys in their own words: `Hotkey ["cmd"]+b already registered by plugin
+/// org.example.notes`.
+QString withReadableKeys(QString text)
+{
+    static const QRegularExpression taken(
+        R"(Hotkey \[(.*)\]\+(\S+) already registered by plugin ([\w.-]+))");
+    const auto found = taken.match(text);
+    if (!found.hasMatch())
+        return text;
+    const auto plugin = Plugin::installed(found.captured(3));
+    const auto key = KeyNames::key(found.captured(2));
+    const auto modifiers = Outcome<quint64>::of(
+        [&] { return KeyNames::modifiers(found.captured(1).remove('"').split(", ")); });
+    if (!plugin || !key || !modifiers)
+        return text;
+    const QKeySequence keys(KeyboardShortcut(*key, modifiers.value()).keyCombination());
+    return text.replace(found.captured(),
+        localized("「%@」已在使用快捷键 %@。", plugin->localizedName(),
+            keys.toString(QKeySequence::NativeText)));
 }
 
 }
@@ -79,7 +103,7 @@ LuaError LuaPluginAPI::explained(const LuaError& error) const
         return LuaError::permissionDenied(pluginId(), error.detail.sliced(prefix.size()));
     static const QRegularExpression nil(R"(\bnil\b)");
     if (!error.detail.contains(nil))
-        return error;
+        return LuaError::executionFailed(withReadableKeys(error.detail));
     std::unique_lock lock(m_endingsMutex);
     auto reason = m_helperFailure;
     lock.unlock();

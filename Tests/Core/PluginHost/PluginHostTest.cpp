@@ -1253,6 +1253,25 @@ private Q_SLOTS:
         QVERIFY(third.notes().contains("go"));
     }
 
+    void namesThePluginThatUsesTheKeys()
+    {
+        const GrantedPrivacy privacy;
+        const InstalledPlugin owner("test.owner");
+        const InstalledPlugin other("test.other", R"(
+            function self:onLoad()
+                assert(app.hotkey.bind({ "cmd", "alt" }, "b", function() end))
+            end)",
+            R"(, "permissions": ["hotkey"])");
+        PluginConsentManager::shared().setConsent("test.other", "hotkey", true);
+        GlobalHotkeys::shared().add("B", { "option", "command" }, "test.owner");
+        LuaPluginManager host;
+        RecordingNotifications notifications;
+        host.handlePluginChanged(PluginNotification::install, "test.other");
+        QTRY_COMPARE(notifications.posted().value(0).body,
+            "它的脚本出错了：「Test」已在使用快捷键 Ctrl+Alt+B。");
+        GlobalHotkeys::shared().removeAll("test.owner");
+    }
+
     void tellsOfAStartThatFails_data()
     {
         QTest::addColumn<QByteArray>("script");
