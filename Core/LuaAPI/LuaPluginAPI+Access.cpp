@@ -50,12 +50,7 @@ bool LuaPluginAPI::mayTellOf(SystemCapability capability)
 
 std::optional<QString> LuaPluginAPI::checkPluginConsent(const QString& permission)
 {
-    if (!m_currentPlugin)
-        return std::nullopt;
-    const auto definition = PluginPermissionRegistry::permissionNamed(permission);
-    if (!definition || definition->level < PluginPermissionLevel::Sensitive)
-        return std::nullopt;
-    if (isAllowed(permission))
+    if (!m_currentPlugin || isAllowed(permission))
         return std::nullopt;
     if (!m_mayAsk)
         return permission;
@@ -109,7 +104,9 @@ std::optional<QString> LuaPluginAPI::missingPermission() const
 
 bool LuaPluginAPI::isAllowed(const QString& permission) const
 {
-    return PluginConsentManager::shared().consent(m_currentPlugin->id, permission) == true;
+    const auto definition = PluginPermissionRegistry::permissionNamed(permission);
+    return !definition || definition->level < PluginPermissionLevel::Sensitive
+        || PluginConsentManager::shared().consent(m_currentPlugin->id, permission) == true;
 }
 
 bool LuaPluginAPI::lacksWhatIsAllowed() const

@@ -4,7 +4,6 @@
 #include "Core/Logging/PluginLogger.h"
 #include "Core/LuaAPI/ThreadScheduler.h"
 #include "Core/Plugins/Plugin.h"
-#include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginMetadata.h"
 #include "Platform/Base/Localized.h"
@@ -246,8 +245,7 @@ void LuaPluginAPI::endWithdrawn()
     for (const auto& [run, permission] : handlers) {
         // These hold what people have entered, and go with the plugin.
         const bool isKept = permission == "webview" || permission == "database";
-        if (permission && !isKept
-            && PluginConsentManager::shared().isWithdrawn(pluginId(), *permission))
+        if (permission && !isKept && !isAllowed(*permission))
             runTask(run);
     }
 }

@@ -185,7 +185,7 @@ void PluginManager::deleteRows(const QString& id)
         Plugin::remove(database, id);
         Log::info("[PluginManager] Deleted plugin record: ", id);
     });
-    PluginConsentManager::shared().forget(id);
+    PluginConsentManager::shared().revokeAll(id);
     m_menus.notifyChange();
 }
 

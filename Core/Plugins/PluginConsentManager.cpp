@@ -102,21 +102,14 @@ bool PluginConsentManager::revoke(const QString& pluginId, const QString& permis
 
 bool PluginConsentManager::revokeAll(const QString& pluginId)
 {
-    for (const auto& consent : consents(pluginId))
-        withdraw({ pluginId, consent.permission });
     const bool isDeleted = deleteRows("DELETE FROM plugin_consent WHERE pluginId = ?", pluginId);
     if (!isDeleted)
         keepRevoked({ pluginId, {} });
     clearCache(pluginId);
-    return isDeleted;
-}
-
-void PluginConsentManager::forget(const QString& pluginId)
-{
-    revokeAll(pluginId);
     std::scoped_lock lock(m_mutex);
     std::erase_if(
         m_withdrawn, [&](const Question& question) { return question.first == pluginId; });
+    return isDeleted;
 }
 
 QList<PluginConsent> PluginConsentManager::consents(const QString& pluginId)

@@ -37,11 +37,10 @@ public:
     QSet<QString> refused(const QString& pluginId);
     /// False when it couldn't be stored and holds only until the program ends.
     bool revoke(const QString& pluginId, const QString& permission);
+    /// In the same way. The plugin asks for everything as if it were new.
     bool revokeAll(const QString& pluginId);
-    /// For a plugin that is uninstalled: another one may get its id.
-    void forget(const QString& pluginId);
-    /// Since the user has taken a permission back, nobody has asked for it. Only an action of the
-    /// plugin does, not what it does by itself.
+    /// Since the user has taken this one permission back, nobody has asked for it. Only an action
+    /// of the plugin does, not what it does by itself.
     bool isWithdrawn(const QString& pluginId, const QString& permission) const;
     /// Straight from the database.
     QList<PluginConsent> consents(const QString& pluginId);

@@ -490,6 +490,13 @@ private Q_SLOTS:
         // It had given up by itself, so it begins again.
         QVERIFY(plugin.notes().join(' ').endsWith("run refused unload run allowed go"));
 
+        // With all others it's as new.
+        PluginConsentManager::shared().revokeAll("test.question");
+        host.restartPluginWhenFree("test.question");
+        QTRY_COMPARE(questions(), 1);
+        UserActs::press(*UserActs::openAlert("请求权限"), "允许");
+        QTRY_VERIFY(plugin.notes().join(' ').endsWith("allowed go unload run allowed"));
+
         PluginConsentManager::shared().revoke("test.question", "shell");
         const auto other = click();
         QTRY_COMPARE(questions(), 1);
