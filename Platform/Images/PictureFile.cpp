@@ -8,12 +8,14 @@
 #include "Platform/Images/LinkedPictures.h"
 #include "Platform/Images/PictureDrawing.h"
 
+#include <cmath>
 #include <QColorSpace>
 #include <QDataStream>
 #include <QImageReader>
 #include <QMimeDatabase>
 #include <QPainter>
 #include <QtPlugin>
+#include <span>
 
 Q_IMPORT_PLUGIN(HeifPictures)
 
@@ -117,6 +119,23 @@ QImage withAllShades(const QImage& picture)
         picture.hasAlphaChannel() ? QImage::Format_RGBA64 : QImage::Format_RGBX64);
 }
 
+/// Qt would leave few of the shades.
+void toUsualGrey(QImage& picture)
+{
+    constexpr double usualGamma = 2.2;
+    const auto colors = picture.colorSpace();
+    const auto exponent = colors.gamma() / usualGamma;
+    // Only linear ones and the like look different. Of some profiles Qt doesn't know it.
+    constexpr double visible = 0.1;
+    if (exponent == 0 || std::abs(exponent - 1) < visible)
+        return;
+    for (int y = 0; y < picture.height(); ++y) {
+        auto* line = reinterpret_cast<quint16*>(picture.scanLine(y));
+        for (auto& shade : std::span(line, picture.width()))
+            shade = quint16(std::lround(std::pow(shade / 65535.0, exponent) * 65535));
+    }
+}
+
 QImage read(QImageReader& reader, PictureFile::Shades shades = PictureFile::Shades::Usual)
 {
     std::optional<JpegFile> photo;
@@ -133,7 +152,8 @@ QImage read(QImageReader& reader, PictureFile::Shades shades = PictureFile::Shad
     if (photo)
         drawInks(*photo, reader.transformation(), picture);
     // What is drawn anew carries no profile, so the colours themselves have to be the usual ones.
-    // Of the shades of grey Qt would leave few.
+    if (picture.format() == QImage::Format_Grayscale16)
+        toUsualGrey(picture);
     if (picture.colorSpace().isValid() && picture.format() != QImage::Format_Grayscale16)
         picture.convertToColorSpace(QColorSpace::SRgb);
     else

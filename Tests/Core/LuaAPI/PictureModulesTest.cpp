@@ -284,6 +284,20 @@ private Q_SLOTS:
         }
     }
 
+    void linearGreyStaysAsBright()
+    {
+        QImage picture(2, 2, QImage::Format_Grayscale16);
+        picture.fill(QColor(128, 128, 128));
+        picture.setColorSpace(QColorSpace::SRgbLinear);
+        QVERIFY(picture.save(m_folder + "linear.tif"));
+        for (const QString name : { "usual.png", "usual.jpg" }) {
+            QCOMPARE(m_sandbox->result(
+                         "return i.convert(folder .. 'linear.tif', folder .. '" + name + "')"),
+                "true");
+            QVERIFY(qAbs(qGray(QImage(m_folder + name).pixel(0, 0)) - 188) < 3);
+        }
+    }
+
     /// Whatever the original was.
     void thumbnailsAreSmallOnPaper()
     {
