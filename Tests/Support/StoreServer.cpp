@@ -86,13 +86,14 @@ Value listing(const QString& folder, const QString& language)
     return entry;
 }
 
-QByteArray package(const QString& folder)
+QByteArray package(const QString& folder, bool isSigned)
 {
     const QTemporaryDir copies;
     const auto copy = copies.filePath("plugin");
     Files::copy(folder, copy);
     PluginFolder::makeWritable(copy);
-    require(PluginSignatureVerifier::signPlugin(copy, signingKey()), "Can't be signed");
+    if (isSigned)
+        require(PluginSignatureVerifier::signPlugin(copy, signingKey()), "Can't be signed");
     const auto archive = copies.filePath("plugin.zip");
     Archive::create(archive, copy);
     return Files::contents(archive);
@@ -191,7 +192,8 @@ Answer StoreServer::fileFor(const QString& path) const
             continue;
         if (path.endsWith(".icon"))
             return { .body = Files::contents(folder + '/' + *manifest["icon"].text()) };
-        Answer answer { .body = package(folder), .duration = m_options.packageTime };
+        Answer answer { .body = package(folder, m_options.isSigning),
+            .duration = m_options.packageTime };
         if (m_options.fault == Fault::Cut) {
             answer.missingBytes = int(answer.body.size() / 2);
             answer.body.chop(answer.missingBytes);

@@ -16,6 +16,7 @@ public:
         /// For each package.
         std::chrono::milliseconds packageTime { 0 };
         Fault fault = Fault::None;
+        bool isSigning = true;
         /// Gets a line for each request.
         std::function<void(const QString&)> log = {};
     };

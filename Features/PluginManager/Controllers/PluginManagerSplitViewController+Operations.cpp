@@ -75,12 +75,21 @@ void PluginManagerSplitViewController::updatePluginFromStore(const PluginUpdateI
         .version = update.latestVersion };
     download(update.downloadURL, offer, localized("正在下载更新..."),
         [this, id = update.pluginId](const PluginDownloads::Package& package) {
-            const auto installed = Plugin::installed(id);
-            if (!installed)
-                return;
-            // The file stays until it is installed.
-            replacePlugin(*installed, package.file->path(), package.manifest,
-                [this, package](const Plugin&) { returnFocusToList(); });
+            const auto check
+                = [package] { return PluginManager::shared().checkPackage(package.file->path()); };
+            const auto replace = [=, this](const auto& manifest) {
+                if (!manifest)
+                    return showFailure("Update failed", localized("更新失败"), manifest.error(),
+                        package.manifest.name);
+                const auto installed = Plugin::installed(id);
+                if (!installed)
+                    return;
+                // The file stays until it is installed.
+                replacePlugin(*installed, package.file->path(),
+                    manifest.value().value_or(package.manifest),
+                    [this, package](const Plugin&) { returnFocusToList(); });
+            };
+            perform<std::optional<PackageManifest>>(localized("正在检查插件..."), check, replace);
         });
 }
 

@@ -618,6 +618,19 @@ private Q_SLOTS:
         window.model().updatePluginTapped.send(update);
         QTRY_COMPARE(PluginManager::shared().getPlugin(toolId)->version, "1.1.0");
         QCOMPARE(alerts.asked().size(), 1);
+
+        // Nor does an unsigned one take the place of a signed one unasked.
+        PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);
+        source.set("version", "1.2.0");
+        Files::remove(source.folder() + "/plugin.sig");
+        offer(source);
+        const StoreServer careless(m_offered.path(), { .isSigning = false });
+        const auto address = QUrl(careless.address()).resolved("/files/" + toolId + ".vkx");
+        alerts.answerNext("取消");
+        window.model().updatePluginTapped.send({ toolId, "1.1.0", "1.2.0", address.toString() });
+        QTRY_COMPARE(alerts.asked().size(), 2);
+        QCOMPARE(alerts.lastMessage(), "替换「Screwdriver」？");
+        PluginSignatureVerifier::shared().setAllowUnsignedPlugins(false);
     }
 
     void staysUsableWhileTheStoreIsSilent()
