@@ -74,6 +74,13 @@ private Q_SLOTS:
                      + "return { app.keychain.has('key'), number(app.keychain.get('key')), "
                        "number(app.keychain.delete('key')) }"),
             R"json([true,"Keychain error: -25308","Keychain error: -25308"])json");
+        // Whoever uninstalls a plugin that has never kept anything isn't asked for a password.
+        plugin.onQueue([&] {
+            auto& store = SecretStore::shared();
+            store.removeAll(keychainService("org.example.other"));
+            QVERIFY_THROWS_EXCEPTION(
+                SecretStoreError, store.removeAll(keychainService(plugin.api().pluginId())));
+        });
     }
 
 private:
