@@ -245,8 +245,8 @@ CloudStorage::Restored restoreBackup(const QString& collected, const QString& id
     replacement.prepare(lastBackupAfter(backup, isWhole), there);
     if (!otherUser.isEmpty())
         replacement.withdrawPermissions();
-    // Those that are incomplete are signed again with the rest.
-    const auto switchedOff = isWhole ? replacement.switchOffUnsignedSuccessors() : QStringList();
+    // Those that are incomplete are signed, and on, again with the rest.
+    const auto switchedOff = replacement.switchOffUnsignedSuccessors();
     if (!isWhole || !leftOutLinks.isEmpty())
         replacement.makePlacesForPlugins();
     const auto knownAsRoot = itemsAsRoot();

@@ -43,20 +43,24 @@ QString refusedPluginsText(const CloudStorage::Restored& restored)
     QStringList others;
     QStringList switchedOff;
     for (const auto& plugin : PluginManager::shared().getInstalledPlugins()) {
-        if (restored.switchedOffPlugins.contains(plugin.id))
-            switchedOff.append(plugin.localizedName());
-        else if (!plugin.enabled)
+        const bool isSwitchedOff = restored.switchedOffPlugins.contains(plugin.id);
+        if (!plugin.enabled && !isSwitchedOff)
             continue;
-        if (PluginAvailabilityChecker::mayRun(plugin)) {
-            const auto metadata = plugin.metadata();
-            if (metadata && LuaPluginManager::isTooNew(*metadata))
-                tooNew.append(plugin.localizedName());
+        const auto name = plugin.localizedName();
+        const bool mayRun = PluginAvailabilityChecker::mayRun(plugin);
+        // The signature of a plugin without some of its files isn't valid either.
+        if ((isSwitchedOff || !mayRun)
+            && restored.incompletePlugins.contains(QFileInfo(plugin.installPath).fileName())) {
+            incomplete.append(name);
             continue;
         }
-        // The signature of a plugin without some of its files isn't valid either.
-        const auto folder = QFileInfo(plugin.installPath).fileName();
-        (restored.incompletePlugins.contains(folder) ? incomplete : others)
-            .append(plugin.localizedName());
+        if (isSwitchedOff)
+            switchedOff.append(name);
+        const auto metadata = plugin.metadata();
+        if (!mayRun)
+            others.append(name);
+        else if (metadata && LuaPluginManager::isTooNew(*metadata))
+            tooNew.append(name);
     }
     QString text;
     if (!incomplete.isEmpty())

@@ -698,6 +698,19 @@ return Tool
         MenuManager::shared().save(MenuItem("changed", ActionType::builtin));
         QCOMPARE(restore(), "");
         QVERIFY(!Plugin::installed(pluginId)->enabled);
+
+        // Nor does it run as a part of a backup. With the rest it is signed again.
+        inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
+        inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
+        QCOMPARE(backup(), "");
+        PluginFolder::discard(separate());
+        const auto signedScript = Files::contents(script.fileName());
+        Files::replaceContents(script.fileName(), signedScript + "-- changed");
+        QCOMPARE(restore(Missing::LeftOut), "");
+        QVERIFY(!Plugin::installed(pluginId)->enabled);
+        Files::replaceContents(script.fileName(), signedScript);
+        QCOMPARE(restore(), "");
+        QVERIFY(Plugin::installed(pluginId)->enabled);
         inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
     }
 
