@@ -8,6 +8,8 @@
 #include "Platform/Images/LinkedPictures.h"
 #include "Platform/Images/PictureDrawing.h"
 
+#include <algorithm>
+#include <array>
 #include <cmath>
 #include <QColorSpace>
 #include <QDataStream>
@@ -136,6 +138,20 @@ void toUsualGrey(QImage& picture)
     }
 }
 
+/// Many programs describe the usual colours in words of their own.
+bool areUsual(const QColorSpace& colors)
+{
+    constexpr int invisible = 3;
+    const auto toUsual = colors.transformationToColorSpace(QColorSpace::SRgb);
+    return std::ranges::all_of(
+        std::array { qRgb(192, 96, 96), qRgb(96, 192, 96), qRgb(96, 96, 192) }, [&](QRgb color) {
+            const auto usual = toUsual.map(color);
+            return std::abs(qRed(usual) - qRed(color)) <= invisible
+                && std::abs(qGreen(usual) - qGreen(color)) <= invisible
+                && std::abs(qBlue(usual) - qBlue(color)) <= invisible;
+        });
+}
+
 QImage read(QImageReader& reader, PictureFile::Shades shades = PictureFile::Shades::Usual)
 {
     std::optional<JpegFile> photo;
@@ -152,9 +168,13 @@ QImage read(QImageReader& reader, PictureFile::Shades shades = PictureFile::Shad
     if (photo)
         drawInks(*photo, reader.transformation(), picture);
     // What is drawn anew carries no profile, so the colours themselves have to be the usual ones.
-    if (picture.format() == QImage::Format_Grayscale16)
+    const auto colors = picture.colorSpace();
+    const bool isGrey = picture.format() == QImage::Format_Grayscale16;
+    if (isGrey)
         toUsualGrey(picture);
-    if (picture.colorSpace().isValid() && picture.format() != QImage::Format_Grayscale16)
+    // Of 65,536 shades Qt leaves 4,080.
+    const bool isFine = PictureDrawing::hasFineShades(picture);
+    if (colors.isValid() && !isGrey && !(isFine && areUsual(colors)))
         picture.convertToColorSpace(QColorSpace::SRgb);
     else
         // Of a picture in the colours of printers the profile remains, and would be written again.

@@ -254,6 +254,8 @@ private Q_SLOTS:
         QTest::newRow("grey with a profile")
             << QImage::Format_Grayscale16 << QColorSpace(QColorSpace::AdobeRgb);
         QTest::newRow("colours") << QImage::Format_RGBX64 << QColorSpace();
+        QTest::newRow("colours in other words")
+            << QImage::Format_RGBX64 << QColorSpace(QColorSpace::Primaries::SRgb, 2.2F);
         QTest::newRow("transparent") << QImage::Format_RGBA64 << QColorSpace();
     }
     void allShadesStay()
