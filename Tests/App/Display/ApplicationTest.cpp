@@ -356,8 +356,12 @@ private Q_SLOTS:
         QCOMPARE(Program(*m_container).exitCode(), 0);
         QTRY_VERIFY(!panel().isEmpty());
         QTRY_COMPARE(xdotool({ "getactivewindow", "getwindowname" }), "Tevolta Pro");
-        xdotool({ "mousemove", "--window", panel(), "20", "20", "click", "1" });
-        QTRY_COMPARE(xdotool({ "getactivewindow" }), panel());
+        // It may still be moving to its place.
+        const auto takesKeys = [&] {
+            xdotool({ "mousemove", "--window", panel(), "20", "20", "click", "1" });
+            return xdotool({ "getactivewindow" }) == panel();
+        };
+        QTRY_VERIFY(takesKeys());
         // The first key may come before the window knows that it has them.
         QTRY_VERIFY((xdotool({ "key", "Tab", "space" }), ::kill(script, 0) == -1));
     }
