@@ -72,7 +72,8 @@ QFileInfoList templateFiles(const QString& folder)
 }
 
 /// Offices open their own templates as a new document without a name, so a file made from one would
-/// stay as it is, whatever is written there. Answers the ending of documents; empty for other files.
+/// stay as it is, whatever is written there. Answers the ending of documents; empty for other
+/// files.
 QString documentEnding(const QString& name)
 {
     static const QMap<QString, QString> endings { { "ott", ".odt" }, { "ots", ".ods" },
@@ -127,8 +128,9 @@ QString FileTemplateManager::addTemplate(
     }
     if (const auto ending = documentEnding(name); !ending.isEmpty()) {
         throw AppError("FileTemplateManager", 3,
-            localized("「%@」是办公软件的模板，用它新建的文件也只是模板，而不是文档。请在办公软件中打开"
-                      "它，另存为 %@ 文件，然后导入那个文件。",
+            localized(
+                "「%@」是办公软件的模板，用它新建的文件也只是模板，而不是文档。请在办公软件中打开"
+                "它，另存为 %@ 文件，然后导入那个文件。",
                 name, ending));
     }
     // In a shared folder it may lead to a secret, which would get into every new file.

@@ -174,8 +174,8 @@ void ItemTransfer::transferAll()
     };
     try {
         performWithRights(
-            m_item, m_sources, *m_held, asUser, [this](const QStringList& paths) { transferAsRoot(paths); },
-            beforeQuestion);
+            m_item, m_sources, *m_held, asUser,
+            [this](const QStringList& paths) { transferAsRoot(paths); }, beforeQuestion);
     } catch (const MenuActionError& error) {
         // Who only wants the window out of the way may not know that closing it ends the work, and
         // who declines the administrator's rights for one item, that the others are done.

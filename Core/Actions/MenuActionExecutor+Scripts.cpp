@@ -279,10 +279,7 @@ void MenuActionExecutor::executeScriptAction(
         return;
     }
     const auto prepare = [=] {
-        // It starts in the folder itself.
-        const auto items = context.selectedItems.isEmpty() && context.currentDirectory
-            ? QStringList(*context.currentDirectory + "/.")
-            : context.selectedItems;
+        const auto items = chosenItems(context);
         requireHelperFor(item, items, HeldFolders(items));
         refuseLinksOfOthers(item, context);
     };

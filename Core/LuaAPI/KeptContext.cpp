@@ -14,7 +14,7 @@ void KeptContext::run(LuaPluginAPI& api, const std::function<void()>& code) cons
 {
     const KeptContext others(api);
     api.setContext(m_selectedFiles, m_currentDirectory);
-    const auto end = qScopeGuard(
-        [&] { api.setContext(others.m_selectedFiles, others.m_currentDirectory); });
+    const auto end
+        = qScopeGuard([&] { api.setContext(others.m_selectedFiles, others.m_currentDirectory); });
     code();
 }

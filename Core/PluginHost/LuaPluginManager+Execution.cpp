@@ -74,8 +74,8 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
     // The plugin may have been reloaded or removed while the user was thinking.
     const auto loaded = loadedEnvironment();
 
-    const auto outcome = loaded->callHandlerAndWait(
-        menuId, { selectedURLs, folder }, privilege, refused);
+    const auto outcome
+        = loaded->callHandlerAndWait(menuId, { selectedURLs, folder }, privilege, refused);
     if (!outcome) {
         Log::error(
             "[LuaPluginManager] executePlugin timed out: ", pluginId, " menu '", menuId, "'");

@@ -37,8 +37,8 @@ public:
     void showNonBlocking(OnLoad onLoad = {}, OnSubmit onSubmit = {}, OnCancel onCancel = {});
     /// Cancels an open form.
     void close();
-    /// The plugin works on what was entered. Until the form is back it may correct that. On the main
-    /// thread.
+    /// The plugin works on what was entered. Until the form is back it may correct that. On the
+    /// main thread.
     void takeCorrections() { m_takesCorrections = true; }
 
     /// Is this the window of an open form in which the user has entered something?

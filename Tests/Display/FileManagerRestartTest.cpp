@@ -21,10 +21,7 @@ class FileManagerRestartTest : public QObject {
     Q_OBJECT
 
 private Q_SLOTS:
-    void initTestCase()
-    {
-        QVERIFY(QDir().mkpath(m_files) && QDir().mkpath(m_elsewhere));
-    }
+    void initTestCase() { QVERIFY(QDir().mkpath(m_files) && QDir().mkpath(m_elsewhere)); }
 
     void cleanup() { QVERIFY(m_fileManager.quit()); }
 

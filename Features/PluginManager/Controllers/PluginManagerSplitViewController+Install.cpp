@@ -130,8 +130,9 @@ void PluginManagerSplitViewController::replacePlugin(const Plugin& installed, co
     auto detail = localized("已安装的版本是 %@，您选择的版本是 %@。插件的设置和菜单会保留。",
         installed.version, manifest.version);
     if (losesSignature(installed, manifest))
-        detail.prepend(localized("已安装的插件有签名，而这一个没有，它可能来自任何人。它能读取已安装"
-                                 "插件的设置，包括密码。")
+        detail.prepend(
+            localized("已安装的插件有签名，而这一个没有，它可能来自任何人。它能读取已安装"
+                      "插件的设置，包括密码。")
             + "\n\n");
     else if (!isSame)
         detail.prepend(localized("「%@」的标识与它相同，会取代它。", manifest.name) + "\n\n");

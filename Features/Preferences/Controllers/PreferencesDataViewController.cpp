@@ -427,7 +427,8 @@ void PreferencesDataViewController::finishRestore(
             + localized("没有恢复指向别处的链接，它们在：%@。", restored.value().leftOutLinks);
     if (restored && !restored.value().newItemsAsRoot.isEmpty())
         text += "\n\n"
-            + localized("这些会以管理员身份运行：%@。如果不是您设置的，请先在编辑器和「设置」中检查。",
+            + localized(
+                "这些会以管理员身份运行：%@。如果不是您设置的，请先在编辑器和「设置」中检查。",
                 restored.value().newItemsAsRoot.join(", "));
     if (restored && !restored.value().unreadableFiles.isEmpty())
         text += "\n\n"

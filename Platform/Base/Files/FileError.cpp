@@ -51,8 +51,9 @@ QString whyNotWritten(int systemError, const QString& name)
     case EOPNOTSUPP: return localized("目标磁盘不能存放「%@」这样的链接或特殊文件。", name);
     case ENAMETOOLONG: return localized("「%@」的名称太长，目标磁盘不能存放。请先把它改短。", name);
     case ENOTUNIQ:
-        return localized("目标磁盘会把「%@」和同一文件夹中的另一个名称当作相同的，它们可能只有大小写"
-                         "不同。请先重命名其中一个。",
+        return localized(
+            "目标磁盘会把「%@」和同一文件夹中的另一个名称当作相同的，它们可能只有大小写"
+            "不同。请先重命名其中一个。",
             name);
     case EFBIG: return localized("「%@」太大，目标磁盘不能存放。", name);
     case ESTALE: return localized("「%@」刚刚被更改，操作没有完成。请再试一次。", name);

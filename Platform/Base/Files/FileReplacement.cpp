@@ -56,9 +56,8 @@ void mendRules(int file, uint oldOwner, uint oldGroup)
     auto* const start = list.entries.begin();
     auto* end = start + (size_t(size) - sizeof list.header) / sizeof *start;
     // The new owner needs no entry any more.
-    auto* place = std::find_if(start, end, [&](const auto& entry) {
-        return entry.e_tag == ACL_USER && entry.e_id == info.st_uid;
-    });
+    auto* place = std::find_if(start, end,
+        [&](const auto& entry) { return entry.e_tag == ACL_USER && entry.e_id == info.st_uid; });
     if (place == end) {
         place = start + 1;
         std::move_backward(place, end, end + 1);

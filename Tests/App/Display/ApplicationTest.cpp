@@ -80,8 +80,8 @@ void xrandr(const QString& arguments) { QProcess::execute("xrandr", arguments.sp
 /// "X", "Y", "WIDTH" or "HEIGHT" of the main window.
 int measure(const QString& name)
 {
-    const QString geometry = xdotool({ "search", "--onlyvisible", "--name", "^Tevolta Pro$",
-        "getwindowgeometry", "--shell" });
+    const QString geometry = xdotool(
+        { "search", "--onlyvisible", "--name", "^Tevolta Pro$", "getwindowgeometry", "--shell" });
     return geometry.section(name + '=', 1).section('\n', 0, 0).toInt();
 }
 

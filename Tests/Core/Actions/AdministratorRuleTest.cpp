@@ -363,8 +363,8 @@ private Q_SLOTS:
         const auto fail = [&](const auto&) {
             throw FileError::fromSystem(FileError::Access::Writing, systemError, place);
         };
-        const auto outcome
-            = Outcome<void>::of([&] { performWithRights(item, { "/photos/camera" }, held, fail, fail); });
+        const auto outcome = Outcome<void>::of(
+            [&] { performWithRights(item, { "/photos/camera" }, held, fail, fail); });
         QVERIFY(outcome.errorText().contains(QFileInfo(place).fileName()));
         QCOMPARE(
             outcome.errorText().endsWith("1 个项目没有完成：\ncamera\n位置：/photos"), namesFolder);

@@ -296,9 +296,9 @@ private Q_SLOTS:
             << "script.count_lines"
             << R"(find -L "$@" -maxdepth 0 ! -type d -exec wc -l {} +)"
             << "a text:1\n";
-        QTest::newRow("v16 passes over pipes")
-            << "script.count_lines" << R"(grep -ac -d skip "" -- "$@" || [ $? = 1 ])"
-            << "a text:1\n";
+        QTest::newRow("v16 passes over pipes") << "script.count_lines"
+                                               << R"(grep -ac -d skip "" -- "$@" || [ $? = 1 ])"
+                                               << "a text:1\n";
     }
 
     void renewsFactoryScripts()

@@ -33,6 +33,18 @@ Answer<QString> start(PluginSandbox& sandbox, const QString& code)
     return answer;
 }
 
+/// A global function that ends as soon as the test releases the semaphore.
+void addWait(PluginSandbox& sandbox, const QString& name, QSemaphore& end)
+{
+    sandbox.onQueue([&] {
+        sandbox.api().registerHiddenFunctions(
+            { { .name = name, .handler = [&end](LuaPluginAPI&, const LuaArguments&) -> LuaResult {
+                   end.tryAcquire(1, 30000);
+                   return LuaResult::nothing();
+               } } });
+    });
+}
+
 QString answerSoFar(const Answer<QString>& answer)
 {
     return answer.wait(std::chrono::milliseconds(0)).value_or(QString());
@@ -50,13 +62,7 @@ private Q_SLOTS:
         RecordingNotifications notifications;
         PluginSandbox sandbox;
         QSemaphore user;
-        sandbox.onQueue([&] {
-            sandbox.api().registerHiddenFunctions({ { .name = "waitForUser",
-                .handler = [&](LuaPluginAPI&, const LuaArguments&) -> LuaResult {
-                    user.tryAcquire(1, 30000);
-                    return LuaResult::nothing();
-                } } });
-        });
+        addWait(sandbox, "waitForUser", user);
         sandbox.run(R"lua(
             submitted, cancels = {}, 0
             app.dialog.form {
@@ -198,13 +204,7 @@ private Q_SLOTS:
 
         // Whoever has given it up isn't disturbed.
         QSemaphore answer;
-        sandbox.onQueue([&] {
-            sandbox.api().registerHiddenFunctions({ { .name = "waitForServer",
-                .handler = [&](LuaPluginAPI&, const LuaArguments&) -> LuaResult {
-                    answer.tryAcquire(1, 30000);
-                    return LuaResult::nothing();
-                } } });
-        });
+        addWait(sandbox, "waitForServer", answer);
         sandbox.run("app.dialog.form { title = 'Slow',"
                     " fields = { { type = 'text', id = 'name', label = 'Name' } },"
                     " onLoad = function() waitForServer() error('No answer', 0) end }");

@@ -237,7 +237,8 @@ private Q_SLOTS:
                " { type = 'select', id = 'b', label = 'b', options = { 'a', nil, 'c' } },"
                " { type = 'date', id = 'c', label = 'c', default = '25.12.2026' },"
                " { type = 'color', id = 'd', label = 'd', default = 'blue' },"
-               " { type = 'select', id = 'e', label = 'e', options = { 'a', 'b' }, default = 2 } } }"
+               " { type = 'select', id = 'e', label = 'e', options = { 'a', 'b' }, default = 2 } } "
+               "}"
             << QStringList {
                    "A “text” field of app.dialog.form doesn't use the option “placeholder”",
                    "A “select” field of app.dialog.form can't use the value of the option "

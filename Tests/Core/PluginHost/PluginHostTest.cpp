@@ -52,9 +52,8 @@ class PluginHostTest : public QObject {
     }
 
     /// Runs the entry in the background, as a click does. Answers its failure once it has ended.
-    static Answer<QString> choose(
-        LuaPluginManager& host, const QString& id, const QString& entry = "go",
-        const QStringList& files = {}, const QString& folder = {})
+    static Answer<QString> choose(LuaPluginManager& host, const QString& id,
+        const QString& entry = "go", const QStringList& files = {}, const QString& folder = {})
     {
         const Answer<QString> end;
         GlobalQueue::post([&host, id, entry, files, folder, end] {
@@ -393,7 +392,8 @@ private Q_SLOTS:
             local function try() note(app.shell.execute("true") and "allowed" or "refused") end
             function self:onLoad() try() end
             self:registerHandler("go", function() try() )"
-                + more.toUtf8() + " end) self:registerHandler('other', function() note('other') end)",
+                + more.toUtf8()
+                + " end) self:registerHandler('other', function() note('other') end)",
             R"(, "permissions": ["shell", "timer"])");
         PluginConsentManager::shared().setConsent("test.starter", "shell", false);
         LuaPluginManager host;

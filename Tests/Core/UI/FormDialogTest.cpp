@@ -296,8 +296,8 @@ private Q_SLOTS:
                 ScriptedAlerts alerts;
                 alerts.answerNext("确定");
                 UserActs::drop(control(form), { "/a.jpg", "mtp://Phone/Photos/b%20c.jpg" });
-                QCOMPARE(alerts.asked().first().detail,
-                    "未添加：\n/a.jpg\nmtp://phone/Photos/b c.jpg");
+                QCOMPARE(
+                    alerts.asked().first().detail, "未添加：\n/a.jpg\nmtp://phone/Photos/b c.jpg");
             },
             "[]");
         row(
@@ -786,8 +786,8 @@ private Q_SLOTS:
     /// A timer of the plugin may fill the field each second.
     void theCursorStaysWhenTheTextChanges()
     {
-        const auto form = makeForm(
-            R"([{"type": "text", "id": "id", "label": "Field", "default": "file 1"}])");
+        const auto form
+            = makeForm(R"([{"type": "text", "id": "id", "label": "Field", "default": "file 1"}])");
         form->showNonBlocking();
         QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
         QTest::keyClick(control(form), Qt::Key_Home);

@@ -582,8 +582,7 @@ private Q_SLOTS:
         click("添加")(inspector);
         auto& patterns = control<QListWidget>(inspector, "文件 模式");
         QTRY_COMPARE(patterns.count(), 6);
-        QVERIFY(
-            patterns.viewport()->rect().contains(patterns.visualItemRect(patterns.item(5))));
+        QVERIFY(patterns.viewport()->rect().contains(patterns.visualItemRect(patterns.item(5))));
     }
 
     /// The next control is a switch, which the Space bar would turn on.

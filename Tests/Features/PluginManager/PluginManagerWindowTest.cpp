@@ -217,20 +217,20 @@ private Q_SLOTS:
         ScriptedAlerts alerts;
         ScriptedFilePanels panels;
         Window window;
-        const auto choose = [&](const QString& version, const QStringList& answers,
-                                bool isSigned = true) {
-            source.set("version", version);
-            if (!isSigned)
-                Files::remove(source.folder() + "/plugin.sig");
-            panels.chooseNext({ source.packed() });
-            for (const auto& answer : answers)
-                alerts.answerNext(answer);
-            const auto before = alerts.asked().size();
-            window.model().installFromFileTapped.send({});
-            if (!comesTrue([&] { return alerts.asked().size() == before + answers.size(); }))
-                return QString();
-            return PluginManager::shared().getPlugin(toolId)->version;
-        };
+        const auto choose
+            = [&](const QString& version, const QStringList& answers, bool isSigned = true) {
+                  source.set("version", version);
+                  if (!isSigned)
+                      Files::remove(source.folder() + "/plugin.sig");
+                  panels.chooseNext({ source.packed() });
+                  for (const auto& answer : answers)
+                      alerts.answerNext(answer);
+                  const auto before = alerts.asked().size();
+                  window.model().installFromFileTapped.send({});
+                  if (!comesTrue([&] { return alerts.asked().size() == before + answers.size(); }))
+                      return QString();
+                  return PluginManager::shared().getPlugin(toolId)->version;
+              };
         QCOMPARE(choose("2.0.0", { "确定" }), "2.0.0");
         QCOMPARE(alerts.lastMessage(), "插件已更新");
         QVERIFY(window.model().selectedItem.value());

@@ -682,8 +682,7 @@ private Q_SLOTS:
         QVERIFY(shows(pane, "正在等待磁盘响应…"));
         QVERIFY(!canRestore());
         folder.isAwake.give(false);
-        QTRY_VERIFY(
-            shows(pane, "找不到文件夹「/sleeping」。请重新连接它，或选择另一个文件夹。"));
+        QTRY_VERIFY(shows(pane, "找不到文件夹「/sleeping」。请重新连接它，或选择另一个文件夹。"));
         QVERIFY(canRestore());
         Files::remove(replaced);
     }

@@ -74,8 +74,8 @@ void MenuInspector::addTemplateRows(InspectorPage& page)
     }));
     const auto offerRemoval = [this, templates, remove] {
         // One that is missing comes after the others.
-        setEnabledKeepingKeys(*remove,
-            templates->currentIndex() < m_viewModel->availableTemplates.value().size());
+        setEnabledKeepingKeys(
+            *remove, templates->currentIndex() < m_viewModel->availableTemplates.value().size());
     };
     connect(templates, &QComboBox::currentIndexChanged, this, offerRemoval);
     offerRemoval();

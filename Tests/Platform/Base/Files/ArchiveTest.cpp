@@ -101,8 +101,8 @@ private Q_SLOTS:
         for (int count = 0; count < 2; ++count)
             Archive::create(container.path("a.tar"), container.path("from"));
         QVERIFY(Files::isLink(container.path("a.tar")));
-        QCOMPARE(Archive::list(container.path("from/old.tar")),
-            QStringList({ "from/", "from/letter" }));
+        QCOMPARE(
+            Archive::list(container.path("from/old.tar")), QStringList({ "from/", "from/letter" }));
     }
 
     /// The same word, as Macs write it and as others do.
