@@ -140,7 +140,7 @@ void CloudStorage::requireSameDisk() const
         return !backup.maker.isForeign() || last.seen.contains(backup.identity)
             || last.own.isEmpty();
     };
-    if (std::ranges::none_of(look(&CloudBackups::all), isKnown))
+    if (std::ranges::none_of(look(&CloudParts::all), isKnown))
         throw CloudStorageError(CloudStorageError::BackupFailed,
             localized("「%@」里没有这台电脑的备份，那里可能连接了另一个磁盘。要备份到那里，请点"
                       "「备份到云端」。",
@@ -152,11 +152,7 @@ bool CloudStorage::isBackedUp() const
     const auto last = LastBackup::stored();
     // After a restore, other computers would still find what was here before.
     const bool isBehind = !last.own.isEmpty() && !last.own.contains(last.identity);
-    return !isBehind && isPresent(last.identity)
-        && std::ranges::any_of(readableParts(), [&](const CloudBackups& part) {
-               // A sync program may bring its own folder later.
-               return part.isWhole(last.identity) || part.isWholeInDocuments(last.identity);
-           });
+    return !isBehind && isPresent(last.identity) && CloudParts().isWhole(last.identity);
 }
 
 void CloudStorage::noteCheck()

@@ -41,7 +41,7 @@ void note(const std::function<void(LastBackup& last, const QString& restored)>& 
 
 QList<CloudBackups::Backup> CloudStorage::restorableBackups() const
 {
-    auto backups = look(&CloudBackups::all);
+    auto backups = look(&CloudParts::all);
     backups.removeIf([](const CloudBackups::Backup& backup) { return !backup.hasMenus; });
     std::ranges::stable_sort(backups, std::greater(), &CloudBackups::Backup::order);
     putThoseOfOthersLast(backups);
@@ -58,7 +58,7 @@ QStringList CloudStorage::restorableIdentities() const
 
 void CloudStorage::requireReadableBackups() const
 {
-    for (const auto& backup : look(&CloudBackups::all)) {
+    for (const auto& backup : look(&CloudParts::all)) {
         if (backup.diskFailure)
             std::rethrow_exception(backup.diskFailure);
     }
@@ -66,7 +66,7 @@ void CloudStorage::requireReadableBackups() const
 
 QList<CloudBackups::Backup> CloudStorage::earlierBackups() const
 {
-    auto backups = look(&CloudBackups::earlier);
+    auto backups = look(&CloudParts::earlier);
     backups.removeIf(
         [this](const CloudBackups::Backup& backup) { return isPresent(backup.identity); });
     std::ranges::stable_sort(backups, std::greater(), &CloudBackups::Backup::date);
@@ -90,17 +90,13 @@ QString CloudStorage::placeOf(const QString& identity) const
     if (!identity.isEmpty())
         backups += earlierBackups();
     putThoseOfOthersLast(backups);
-    const auto parts = readableParts();
-    for (auto& backup : backups) {
-        if (!identity.isEmpty() && backup.identity != identity)
-            continue;
-        for (const auto& part : parts)
-            backup.folder = part.fullestFolder(backup);
-        return backup.folder;
+    for (const auto& backup : backups) {
+        if (identity.isEmpty() || backup.identity == identity)
+            return CloudParts().fullestFolder(backup);
     }
     if (!identity.isEmpty())
         throw CloudStorageError(CloudStorageError::Replaced);
-    return parts.front().documents();
+    return CloudParts().documents();
 }
 
 void CloudStorage::restore(const Progress& progress, const RestoreCompletion& completion,

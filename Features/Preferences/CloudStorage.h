@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Features/Preferences/CloudBackups.h"
+#include "Features/Preferences/CloudParts.h"
 #include "Features/Preferences/CloudStorageError.h"
 #include "Features/Preferences/CloudTransfer.h"
 #include "Platform/Base/Queues/Outcome.h"
@@ -10,7 +10,6 @@
 #include <optional>
 #include <QDateTime>
 #include <QMap>
-#include <vector>
 
 /// Backs up menus, templates, plugins and settings to the cloud folder, and restores them. From any
 /// thread; one backup or restore at a time, in the order of the calls.
@@ -119,14 +118,12 @@ private:
     static void attempt(CloudStorageError::Reason failure, const std::function<void()>& work);
     /// A failure, too, when the cloud folder has stopped answering.
     Outcome<void> outcomeOf(const std::function<void(LeavableWork& attempt)>& work);
+    /// Throws when the cloud folder doesn't answer.
+    CloudParts::Backups look(CloudParts::Backups (CloudParts::*where)() const) const;
+
+    // CloudStorage+Backup.cpp
     void makeBackup(const QString& folder, Upload upload, const Progress& progress,
         const CloudTransfer& transfer);
-    /// Those parts of the cloud folder that this user can read. Users of one computer may have made
-    /// one each, and are called otherwise on the next.
-    static std::vector<CloudBackups> readableParts();
-    using Backups = QList<CloudBackups::Backup>;
-    /// In all parts, each backup once. Throws when the cloud folder doesn't answer.
-    Backups look(Backups (CloudBackups::*where)() const) const;
 
     // The automatic backup: CloudStorage+AutoBackup.cpp
     bool isAutoBackupDue() const;
