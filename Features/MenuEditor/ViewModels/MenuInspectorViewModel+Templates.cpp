@@ -1,3 +1,4 @@
+#include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/FileTemplateManager.h"
 #include "Core/Actions/TransferProgress.h"
 #include "Core/Data/AppPaths.h"
@@ -14,6 +15,13 @@
 
 namespace {
 
+/// What an item is called as long as nobody has named it.
+QString ownTitle(const QFileInfo& file)
+{
+    const auto name = file.completeBaseName();
+    return name.isEmpty() ? file.fileName() : name;
+}
+
 void setTemplate(MenuItem& item, const QString& path)
 {
     const QFileInfo file(path);
@@ -27,6 +35,9 @@ void setTemplate(MenuItem& item, const QString& path)
     if (followsTemplate)
         item.fileExtension
             = file.suffix().isEmpty() ? std::nullopt : std::optional('.' + file.suffix());
+    const auto title = displayTitle(item);
+    if (title == localized("新建文件") || title == ownTitle(former))
+        item.title = ownTitle(file);
     item.actionTarget = file.fileName();
 }
 

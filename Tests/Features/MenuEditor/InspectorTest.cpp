@@ -745,14 +745,16 @@ private Q_SLOTS:
         Files::replaceContents(folder + "/.gitignore", "build/");
         Files::replaceContents(folder + "/Makefile", "all:");
         ScriptedFilePanels panels;
-        MenuItem item("Item", ActionType::newFile);
+        MenuItem item("新建文件", ActionType::newFile);
         item.actionTarget = "Excel.xlsx";
         item.fileExtension = ".xlsx";
         auto& inspector = open(item);
+        const auto& title = control<QLineEdit>(inspector, "标题");
         panels.chooseNext({ folder + "/Report.docx" });
         click("导入模板...")(inspector);
         QTRY_COMPARE(stored("action_target"), "Report.docx");
         QCOMPARE(stored("file_extension"), ".docx");
+        QCOMPARE(title.text(), "Report");
 
         choose("文件模板", "Text.txt")(inspector);
         QCOMPARE(stored("action_target"), "Text.txt");
@@ -768,6 +770,7 @@ private Q_SLOTS:
         panels.chooseNext({ folder + "/.gitignore" });
         click("导入模板...")(inspector);
         QTRY_COMPARE(stored("file_extension"), ".gitignore");
+        QCOMPARE(title.text(), ".gitignore");
         auto& templates = control<QComboBox>(inspector, "文件模板");
         QCOMPARE(templates.currentText(), ".gitignore");
 
