@@ -126,6 +126,9 @@ void installUpdate(const QStringList& arguments)
     // Everything is checked on a copy that nobody else can change meanwhile.
     const auto archive = folder.path + "/update.tar.gz";
     Files::copy(arguments.at(1), archive);
+    // The copy of a link leads to what its owner can still change.
+    if (Files::isLink(archive))
+        throw Refusal("The update is a link.");
     requireSignature(archive, arguments, running);
 
     const auto unpacked = folder.path + "/unpacked";

@@ -102,6 +102,7 @@ private Q_SLOTS:
         QTest::newRow("older build") << "older" << false;
         QTest::newRow("another build inside") << "inside" << false;
         QTest::newRow("another program") << "identifier" << false;
+        QTest::newRow("a link to the archive") << "link" << false;
     }
 
     void onlyTheRightArchiveIsInstalled()
@@ -114,8 +115,12 @@ private Q_SLOTS:
         const auto name = "new" + fault;
         auto item = publish(name, fault == "inside" ? "11" : "20", "20",
             fault == "identifier" ? "net.example.other" : "net.example.test");
-        const auto archive = m_folder.filePath(name + ".tar.gz");
-        if (fault == "byte") {
+        auto archive = m_folder.filePath(name + ".tar.gz");
+        if (fault == "link") {
+            const auto link = m_folder.filePath("link");
+            Files::makeLink(link, archive);
+            archive = link;
+        } else if (fault == "byte") {
             auto bytes = Files::contents(archive);
             bytes[bytes.size() / 2] = char(bytes[bytes.size() / 2] ^ 1);
             Files::replaceContents(archive, bytes);
