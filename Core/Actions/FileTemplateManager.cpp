@@ -74,12 +74,19 @@ QFileInfoList templateFiles(const QString& folder)
 /// Offices open their own templates as a new document without a name, so a file made from one would
 /// stay as it is, whatever is written there. Answers the ending of documents; empty for other
 /// files.
-QString documentEnding(const QString& name)
+QString documentEnding(const QString& file)
 {
     static const QMap<QString, QString> endings { { "ott", ".odt" }, { "ots", ".ods" },
         { "otp", ".odp" }, { "otg", ".odg" }, { "dotx", ".docx" }, { "xltx", ".xlsx" },
-        { "potx", ".pptx" } };
-    return endings.value(QFileInfo(name).suffix().toLower());
+        { "potx", ".pptx" }, { "dotm", ".docm" }, { "xltm", ".xlsm" }, { "potm", ".pptm" } };
+    // Graphs and translations have the same endings, but are text.
+    static const QMap<QString, QString> endingsOfOldOffices { { "dot", ".doc" }, { "xlt", ".xls" },
+        { "pot", ".ppt" } };
+    const auto ending = QFileInfo(file).suffix().toLower();
+    const auto old = endingsOfOldOffices.value(ending);
+    return !old.isEmpty() && Files::contents(file).startsWith("\xd0\xcf\x11\xe0")
+        ? old
+        : endings.value(ending);
 }
 
 bool isSameFile(const QString& file, const QString& other)
@@ -126,7 +133,7 @@ QString FileTemplateManager::addTemplate(
         throw AppError(
             "FileTemplateManager", 1, localized("「%@」不是普通文件，不能用作模板。", name));
     }
-    if (const auto ending = documentEnding(name); !ending.isEmpty()) {
+    if (const auto ending = documentEnding(source); !ending.isEmpty()) {
         throw AppError("FileTemplateManager", 3,
             localized(
                 "「%@」是办公软件的模板，用它新建的文件也只是模板，而不是文档。请在办公软件中打开"

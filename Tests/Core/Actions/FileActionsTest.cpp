@@ -164,6 +164,9 @@ private Q_SLOTS:
         // An office would open each new file as another, nameless one.
         QVERIFY_THROWS_EXCEPTION(
             AppError, FileTemplateManager::shared().addTemplate(actions.file("Letter.OTT")));
+        const auto letter = actions.file("Letter.dot", "\xd0\xcf\x11\xe0");
+        QVERIFY_THROWS_EXCEPTION(AppError, FileTemplateManager::shared().addTemplate(letter));
+        FileTemplateManager::shared().addTemplate(actions.file("Graph.dot", "digraph {}"));
         // What somebody else's link leads to may be a secret.
         const auto link = actions.path("Letter.odt");
         Files::makeLink(link, actions.file("secret"));
