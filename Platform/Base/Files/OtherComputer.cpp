@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <QDir>
+#include <QRegularExpression>
 
 using namespace std::chrono_literals;
 
@@ -21,6 +22,13 @@ bool isOnStick(const QString& path)
 
 /// Hidden files don't count: sync programs mark folders with them.
 bool hasContents(const QString& folder) { return !QDir(folder).isEmpty(); }
+
+/// Not behind a colon: there it may be that of a server.
+QRegularExpression mentionOf(const QString& home)
+{
+    return QRegularExpression("(?<![\\w:/.~-])" + QRegularExpression::escape(home) + "(?![\\w.-])",
+        QRegularExpression::UseUnicodePropertiesOption);
+}
 
 /// Some systems mount sticks below "/media", others below "/run/media".
 QString onOtherSystem(const QString& path)
@@ -112,6 +120,15 @@ QString OtherComputer::pathHere(const QString& path)
     if (here == old)
         return path;
     return isAbbreviated ? abbreviatingWithTilde(here) : here;
+}
+
+QString OtherComputer::scriptHere(const QString& script) const
+{
+    const auto home = placesOfUser().last();
+    // One that knows both has been written for both.
+    if (m_home.isEmpty() || m_home == home || script.contains(mentionOf(home)))
+        return script;
+    return QString(script).replace(mentionOf(m_home), home);
 }
 
 QStringList OtherComputer::usualPaths(const QString& path) const

@@ -469,6 +469,7 @@ return Tool
         work.targetPath = "~/Downloads/Work";
         work.scriptType = "/home/anna/python/bin/python3";
         work.scriptEnvPath = "PATH='/home/anna/Downloads/My Tools':$PATH";
+        work.scriptContent = "cp '/home/anna/a' /home/anna; scp nas:/home/anna/b /home/annabel";
         Preferences::shellEnvironment.setValue("A=1\nPATH=~/bin:~/Templates/bin");
         MenuManager::shared().save(work);
         MenuItem paint("Paint", ActionType::openWith);
@@ -586,6 +587,8 @@ return Tool
         QVERIFY(restored.contains("~/下载") && restored.contains("~/下载/Music"));
         QCOMPARE(restored["~/下载/Work"].scriptType, bob + "/python/bin/python3");
         QCOMPARE(restored["~/下载/Work"].scriptEnvPath, "PATH='" + bob + "/下载/My Tools':$PATH");
+        QCOMPARE(restored["~/下载/Work"].scriptContent,
+            "cp '" + bob + "/a' " + bob + "; scp nas:/home/anna/b /home/annabel");
         QCOMPARE(Preferences::shellEnvironment.value(), "A=1\nPATH=~/bin:~/模板/bin");
         QCOMPARE(restored["~/下载/Music"].parentMenuId, restored["~/下载"].id);
         QCOMPARE(restored["/media/bob/Stick"].actionTarget, bob + "/下载/Paint.AppImage");
@@ -606,6 +609,7 @@ return Tool
         QVERIFY(restored.contains("~/Downloads/Music"));
         QVERIFY(restored.contains(cloud() + "/Projects"));
         QCOMPARE(restored["/media/anna/Stick"].actionTarget, paint.actionTarget);
+        QCOMPARE(restored["~/Downloads/Work"].scriptContent, work.scriptContent);
         Files::remove(program);
         Files::remove(letter);
     }
