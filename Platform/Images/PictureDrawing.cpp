@@ -4,6 +4,8 @@
 #include <QFontMetricsF>
 #include <QGuiApplication>
 #include <QPainter>
+#include <span>
+#include <vector>
 
 namespace {
 
@@ -45,6 +47,32 @@ QImage drawable(const QImage& picture)
     return picture.format() == QImage::Format_Grayscale16
         ? picture.convertToFormat(QImage::Format_RGBX64)
         : picture;
+}
+
+/// As bright as Qt makes it, which leaves few of the shades.
+QImage fineGrey(const QImage& picture)
+{
+    constexpr double most = 65535;
+    std::vector<double> lights(size_t(most) + 1);
+    for (size_t shade = 0; shade < lights.size(); ++shade) {
+        const auto part = double(shade) / most;
+        lights[shade] = part <= 0.04045 ? part / 12.92 : std::pow((part + 0.055) / 1.055, 2.4);
+    }
+    const auto shadeOf = [](double light) {
+        return quint16(std::lround(most
+            * (light <= 0.0031308 ? light * 12.92 : 1.055 * std::pow(light, 1 / 2.4) - 0.055)));
+    };
+    const auto colors = picture.convertToFormat(QImage::Format_RGBA64);
+    auto grey = picture.convertToFormat(QImage::Format_Grayscale16);
+    for (int y = 0; y < grey.height(); ++y) {
+        const auto* color = reinterpret_cast<const QRgba64*>(colors.constScanLine(y));
+        for (auto& shade : std::span(reinterpret_cast<quint16*>(grey.scanLine(y)), grey.width())) {
+            shade = shadeOf(0.2225 * lights[color->red()] + 0.7169 * lights[color->green()]
+                + 0.0606 * lights[color->blue()]);
+            ++color;
+        }
+    }
+    return grey;
 }
 
 /// Where the text's lower left corner lies, from the lower left corner of the picture.
@@ -128,9 +156,10 @@ QImage PictureDrawing::cropped(const QImage& picture, const QRectF& part)
 
 QImage PictureDrawing::grayscale(const QImage& picture)
 {
-    if (hasFineShades(picture) && !picture.hasAlphaChannel())
-        return picture.convertToFormat(QImage::Format_Grayscale16);
-    auto gray = picture.convertToFormat(QImage::Format_Grayscale8);
+    if (picture.format() == QImage::Format_Grayscale16)
+        return picture;
+    auto gray = hasFineShades(picture) ? fineGrey(picture)
+                                       : picture.convertToFormat(QImage::Format_Grayscale8);
     if (picture.hasAlphaChannel())
         gray.setAlphaChannel(picture.convertToFormat(QImage::Format_Alpha8));
     return gray;
