@@ -111,6 +111,51 @@ int frameCountOfPng(QIODevice& file)
     }
 }
 
+/// Does the TIFF keep each colour by itself?
+bool areColorsApart(QIODevice& file)
+{
+    constexpr quint16 layoutOfColors = 284;
+    constexpr quint16 versionOfLargeFiles = 43;
+    file.seek(0);
+    QDataStream parts(&file);
+    parts.setByteOrder(file.read(2) == "II" ? QDataStream::LittleEndian : QDataStream::BigEndian);
+    quint16 version = 0;
+    parts >> version;
+    const bool isLarge = version == versionOfLargeFiles;
+    const auto number = [&] {
+        quint32 usual = 0;
+        quint64 large = 0;
+        isLarge ? parts >> large : parts >> usual;
+        return qint64(isLarge ? large : usual);
+    };
+    if (isLarge)
+        parts.skipRawData(4);
+    file.seek(number());
+    parts.skipRawData(isLarge ? 8 : 2);
+    // The entries are sorted.
+    for (quint16 entry = 0; entry < layoutOfColors && parts.status() == QDataStream::Ok;) {
+        quint16 kind = 0;
+        parts >> entry >> kind;
+        number();
+        const auto next = file.pos() + (isLarge ? 8 : 4);
+        quint16 value = 0;
+        parts >> value;
+        if (entry == layoutOfColors)
+            return value == 2;
+        file.seek(next);
+    }
+    return false;
+}
+
+/// Qt then reads one colour, and takes for the others what lies in the memory.
+bool isMisread(QImageReader& reader)
+{
+    constexpr int usualDepth = 32;
+    return reader.format() == "tiff"
+        && QImage::toPixelFormat(reader.imageFormat()).bitsPerPixel() > usualDepth
+        && areColorsApart(*reader.device());
+}
+
 QImage withAllShades(const QImage& picture)
 {
     if (!PictureDrawing::hasFineShades(picture))
@@ -157,7 +202,8 @@ QImage read(QImageReader& reader, PictureFile::Shades shades = PictureFile::Shad
     std::optional<JpegFile> photo;
     if (reader.format() == "jpeg")
         photo.emplace(allOf(*reader.device()));
-    if ((photo && photo->isCutOff()) || isCutOff(reader.format(), *reader.device()))
+    if ((photo && photo->isCutOff()) || isCutOff(reader.format(), *reader.device())
+        || isMisread(reader))
         return {};
     auto picture = shades == PictureFile::Shades::All ? withAllShades(reader.read())
                                                       : inUsualFormat(reader.read());

@@ -275,7 +275,8 @@ private Q_SLOTS:
             for (const QString call : { "rotate(p, p, 90) and i.rotate(p, p, -90)",
                      "flip(p, p, 'vertical') and i.flip(p, p, 'vertical')",
                      "crop(p, p, 0, 0, 40, 20)", "convert(p, p)", "resize(p, p, 40, 20)",
-                     "watermark(p, p, '')", "composite(p, folder .. 'dot.png', p)" }) {
+                     "grayscale(p, p)", "watermark(p, p, '')",
+                     "composite(p, folder .. 'dot.png', p)" }) {
                 QVERIFY(picture.save(m_folder + name));
                 QVERIFY(QImage(1, 1, QImage::Format_ARGB32).save(m_folder + "dot.png"));
                 QCOMPARE(m_sandbox->result("return i." + call), "true");
@@ -284,6 +285,21 @@ private Q_SLOTS:
                     QCOMPARE(result.pixelColor(place), picture.pixelColor(place));
             }
         }
+    }
+
+    /// Qt would take for the other colours what lies in the memory.
+    void colorsThatLieApartAreRefused()
+    {
+        QImage picture(40, 20, QImage::Format_RGBX64);
+        picture.fill(Qt::red);
+        QVERIFY(picture.save(m_folder + "apart.tif"));
+        auto bytes = Files::contents(m_folder + "apart.tif");
+        const QByteArray together("\x1c\x01\x03\0\x01\0\0\0\x01", 9);
+        QVERIFY(bytes.contains(together));
+        Files::writeContents(
+            m_folder + "apart.tif", bytes.replace(together, together.chopped(1) + '\x02'));
+        QCOMPARE(m_sandbox->result("return (i.convert(folder .. 'apart.tif', folder .. 'b.png'))"),
+            "false");
     }
 
     void linearGreyStaysAsBright()
