@@ -51,6 +51,11 @@ void requireReadableTables(SQLite::Database& database)
     }
 }
 
+QString quotedName(SQLite::Statement& row, int column)
+{
+    return '"' + Sql::value<QString>(row, column).replace('"', "\"\"") + '"';
+}
+
 /// The program has neither. Those that came with a copy could change what is written here, or keep
 /// whoever reads a table waiting for ever.
 void removeTriggersAndViews(SQLite::Database& database)
@@ -59,8 +64,37 @@ void removeTriggersAndViews(SQLite::Database& database)
     SQLite::Statement rows(
         database, "SELECT type, name FROM sqlite_master WHERE type IN ('trigger', 'view')");
     while (rows.executeStep())
-        commands.append("DROP " + Sql::value<QString>(rows, 0) + " IF EXISTS \""
-            + Sql::value<QString>(rows, 1).replace('"', "\"\"") + '"');
+        commands.append(
+            "DROP " + Sql::value<QString>(rows, 0) + " IF EXISTS " + quotedName(rows, 1));
+    rows.reset();
+    for (const auto& command : commands)
+        database.exec(command.toStdString());
+}
+
+/// In a copy that somebody has prepared, a text can be stored as bytes, or behind a mark that is
+/// lost when it is read. SQL takes it for another one then, and what has to be changed by it would
+/// stay.
+void storeTextsAsRead(SQLite::Database& database)
+{
+    database.createFunction(
+        "as_read", 1, true, nullptr, [](sqlite3_context* context, int, sqlite3_value** values) {
+            const auto* text = reinterpret_cast<const char*>(sqlite3_value_text(*values));
+            auto read = QString::fromUtf8(text, sqlite3_value_bytes(*values));
+            // The next reading would lose one more.
+            while (read.startsWith(QChar::ByteOrderMark))
+                read.remove(0, 1);
+            const auto bytes = read.toUtf8();
+            sqlite3_result_text(context, bytes.constData(), int(bytes.size()), SQLITE_TRANSIENT);
+        });
+    QStringList commands;
+    SQLite::Statement rows(database,
+        "SELECT tables.name, columns.name "
+        "FROM sqlite_master AS tables, pragma_table_info(tables.name) AS columns "
+        "WHERE tables.type = 'table' AND tables.name NOT LIKE 'sqlite_%'");
+    while (rows.executeStep())
+        commands.append(QString("UPDATE OR REPLACE %1 SET %2 = as_read(%2) WHERE typeof(%2) IN "
+                                "('text', 'blob') AND %2 IS NOT as_read(%2)")
+                            .arg(quotedName(rows, 0), quotedName(rows, 1)));
     rows.reset();
     for (const auto& command : commands)
         database.exec(command.toStdString());
@@ -319,6 +353,7 @@ void AppDatabase::checkFile(const QString& path)
         if (database.execAndGet("PRAGMA quick_check").getString() == "ok"
             && database.tableExists("menu_items")) {
             removeTriggersAndViews(database);
+            storeTextsAsRead(database);
             migrate(database);
             isSound = hasAllColumns(database) && hasNumbersLeft(database) && hasBottom(database);
         }

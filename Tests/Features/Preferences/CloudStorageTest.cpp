@@ -1349,12 +1349,8 @@ return Tool
         m_memories.clear();
         PluginFolder::discard(m_container.path("Replaced"));
         const auto itemsFor = [](const QString& privilege) {
-            return inBackground([&] {
-                return AppDatabase::shared().read([&](SQLite::Database& database) {
-                    return Sql::firstValue<int>(Sql::statement(database,
-                        "SELECT count(*) FROM menu_items WHERE exec_privilege = ?", privilege));
-                });
-            });
+            const auto items = inBackground([] { return MenuManager::shared().fetchAll(); });
+            return std::ranges::count(items, privilege, &MenuItem::execPrivilege);
         };
         switchTo("C");
         mark("laptop");
@@ -1362,7 +1358,10 @@ return Tool
         const auto laptop = present().first();
         switchTo("B");
         AppDatabase::shared().write([](SQLite::Database& database) {
-            database.exec("UPDATE menu_items SET exec_privilege = 'root'");
+            // Texts that SQL doesn't take for the same.
+            database.exec("UPDATE menu_items SET exec_privilege = CASE id % 4 WHEN 0 THEN 'root' "
+                          "WHEN 1 THEN CAST('root' AS BLOB) WHEN 2 THEN char(0xfeff) || 'root' "
+                          "ELSE char(0xfeff, 0xfeff) || 'root' END");
         });
         auto& consents = PluginConsentManager::shared();
         consents.setConsent(pluginId, "shell", true);
