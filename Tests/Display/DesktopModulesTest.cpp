@@ -498,6 +498,17 @@ private Q_SLOTS:
                      + "]] }, background = true })"
                        " return { isRunning, app.window.focused().title }"),
             "[true,\"In use\"]");
+        // Only the new window is hidden.
+        const auto other = m_container.path("c.txt");
+        Files::writeContents(other, "");
+        QCOMPARE(m_sandbox.result("app.application.launch(editor, { hide = true, arguments = {"
+                                  " '--opening-mode=window', [["
+                     + other
+                     + "]] } }) local hidden = {}"
+                       " for _, window in ipairs(app.window.list({ app = 'mousepad' })) do"
+                       " hidden[window.title:match('%w%.txt')] = window.isMinimized end"
+                       " return hidden"),
+            "{\"a.txt\":false,\"c.txt\":true}");
         QCOMPARE(m_sandbox.result("return app.application.quit(editor)"), "true");
         QTRY_COMPARE(m_sandbox.result("return app.application.isRunning(editor)"), "false");
     }

@@ -227,8 +227,12 @@ bool run(const ApplicationLaunch& launch)
     // It may show what it was handed in the window that it has.
     if (already && !launch.arguments.isEmpty()) {
         const bool isInFront = waitForKeys(launch, {}, before);
+        const bool hasNewWindow = !newWindows(launch.application, known).isEmpty();
         if (launch.isInBackground && !launch.isHidden)
             keepBehind(launch, {}, inUse);
+        // The user may work in the others.
+        else if (launch.isHidden && (hasNewWindow || !isInFront))
+            keepBehind(launch, known, inUse);
         // Minimised windows often stay so.
         else if (launch.isHidden || !isInFront)
             showRunning(launch, *already);
