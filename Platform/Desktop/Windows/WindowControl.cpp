@@ -191,10 +191,6 @@ public:
     {
         return change(window, nullptr, [&](const XDisplay& display) {
             const auto before = DesktopWindows::shared().activeWindow();
-            const quint32 above = XCB_STACK_MODE_ABOVE;
-            xcb_configure_window(
-                display.connection(), window.id, XCB_CONFIG_WINDOW_STACK_MODE, &above);
-            // That of MATE refuses it to what was used before the window in use.
             display.raise(window.id);
             // Some window managers give it the keys as well.
             giveKeysBack(display, window.id, before);
@@ -231,14 +227,16 @@ private:
         std::optional<DesktopWindows::WindowId> before)
     {
         constexpr auto longestActivation = milliseconds(100);
-        const bool hasTakenKeys = before && before != window && waitUntil(longestActivation, [&] {
-            return DesktopWindows::shared().activeWindow() == window;
-        });
-        if (!hasTakenKeys)
+        const auto isActive = [](DesktopWindows::WindowId id) {
+            return [id] { return DesktopWindows::shared().activeWindow() == id; };
+        };
+        if (!before || before == window || !waitUntil(longestActivation, isActive(window)))
             return;
         xcb_set_input_focus(
             display.connection(), XCB_INPUT_FOCUS_POINTER_ROOT, *before, XCB_CURRENT_TIME);
         xcb_flush(display.connection());
+        // What is typed next is meant for that one.
+        waitUntil(longestWait, isActive(*before));
     }
 
     static Result change(

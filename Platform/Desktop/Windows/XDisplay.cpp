@@ -232,15 +232,17 @@ void XDisplay::activateAsOf(xcb_timestamp_t time, xcb_window_t window) const
 
 void XDisplay::raise(xcb_window_t window) const
 {
-    request(window, "_NET_RESTACK_WINDOW", { fromUser, XCB_NONE, XCB_STACK_MODE_ABOVE });
-    if (nameOfWindowManager() != "Metacity (Marco)")
-        return;
-    // That of MATE knows only the older wish, and refuses it to what was used before the active
-    // one.
-    const auto keeper = property(window, "_NET_WM_USER_TIME_WINDOW").value(0, window);
-    const auto now = time();
-    xcb_change_property(connection(), XCB_PROP_MODE_REPLACE, keeper, atom("_NET_WM_USER_TIME"),
-        XCB_ATOM_CARDINAL, 32, 1, &now);
+    // Asked in the older way, GNOME often leaves it behind and tells the user that it "is ready".
+    if (property(root(), "_NET_SUPPORTED").contains(atom("_NET_RESTACK_WINDOW")))
+        return request(
+            window, "_NET_RESTACK_WINDOW", { fromUser, XCB_NONE, XCB_STACK_MODE_ABOVE });
+    // The window manager of MATE refuses it to what was used before the active one.
+    if (nameOfWindowManager() == "Metacity (Marco)") {
+        const auto keeper = property(window, "_NET_WM_USER_TIME_WINDOW").value(0, window);
+        const auto now = time();
+        xcb_change_property(connection(), XCB_PROP_MODE_REPLACE, keeper, atom("_NET_WM_USER_TIME"),
+            XCB_ATOM_CARDINAL, 32, 1, &now);
+    }
     constexpr quint32 above = XCB_STACK_MODE_ABOVE;
     xcb_configure_window(connection(), window, XCB_CONFIG_WINDOW_STACK_MODE, &above);
     xcb_flush(connection());
