@@ -104,8 +104,13 @@ bool PictureDrawing::hasFineShades(const QImage& picture)
 QImage PictureDrawing::resized(const QImage& picture, double width, double height)
 {
     const auto size = pixelSize(width, height);
-    return size.isEmpty() ? QImage()
-                          : picture.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    if (size.isEmpty())
+        return {};
+    // Qt would give it glaring colours.
+    const bool isMisdrawn = hasFineShades(picture) && picture.hasAlphaChannel()
+        && (size.width() < picture.width() || size.height() < picture.height());
+    return (isMisdrawn ? picture.convertToFormat(QImage::Format_ARGB32) : picture)
+        .scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
 }
 
 QImage PictureDrawing::rotated(const QImage& picture, double degrees)

@@ -111,6 +111,13 @@ int frameCountOfPng(QIODevice& file)
     }
 }
 
+/// Of several colours.
+bool hasFineShades(QImage::Format format)
+{
+    constexpr int usualDepth = 32;
+    return QImage::toPixelFormat(format).bitsPerPixel() > usualDepth;
+}
+
 /// Does the TIFF keep each colour by itself?
 bool areColorsApart(QIODevice& file)
 {
@@ -150,9 +157,7 @@ bool areColorsApart(QIODevice& file)
 /// Qt then reads one colour, and takes for the others what lies in the memory.
 bool isMisread(QImageReader& reader)
 {
-    constexpr int usualDepth = 32;
-    return reader.format() == "tiff"
-        && QImage::toPixelFormat(reader.imageFormat()).bitsPerPixel() > usualDepth
+    return reader.format() == "tiff" && hasFineShades(reader.imageFormat())
         && areColorsApart(*reader.device());
 }
 
@@ -335,7 +340,7 @@ QImage PictureFile::readThumbnail(QImageReader& reader, qint64 largestSide)
     const bool hasPalette = format == QImage::Format_Mono || format == QImage::Format_MonoLSB
         || format == QImage::Format_Indexed8;
     // The file's own size, before it is turned upright.
-    if (const auto size = reader.size(); size.isValid() && !hasPalette)
+    if (const auto size = reader.size(); size.isValid() && !hasPalette && !hasFineShades(format))
         reader.setScaledSize(fitting(size, largestSide));
     return thumbnail(read(reader), largestSide);
 }
