@@ -223,13 +223,14 @@ QImage read(QImageReader& reader, PictureFile::Shades shades = PictureFile::Shad
     const bool isGrey = picture.format() == QImage::Format_Grayscale16;
     if (isGrey)
         toUsualGrey(picture);
-    // Of 65,536 shades Qt leaves 4,080.
-    const bool isFine = PictureDrawing::hasFineShades(picture);
-    if (colors.isValid() && !isGrey && !(isFine && areUsual(colors)))
-        picture.convertToColorSpace(QColorSpace::SRgb);
-    else
+    if (isGrey || !colors.isValid())
         // Of a picture in the colours of printers the profile remains, and would be written again.
         picture.setColorSpace({});
+    else if (areUsual(colors))
+        // Of 65,536 shades Qt would leave 4,080, and make the dark ones darker.
+        picture.setColorSpace(QColorSpace::SRgb);
+    else
+        picture.convertToColorSpace(QColorSpace::SRgb);
     return picture;
 }
 

@@ -509,6 +509,17 @@ private Q_SLOTS:
         }
     }
 
+    /// Most PNGs name them in numbers of their own.
+    void usualColorsStayTheSame()
+    {
+        QImage picture(10, 10, QImage::Format_RGB32);
+        picture.fill(QColor(0x11, 0x11, 0x13));
+        picture.setColorSpace(QColorSpace(QColorSpace::Primaries::SRgb, 2.2F));
+        QVERIFY(picture.save(m_folder + "dark.png"));
+        QCOMPARE(m_sandbox->result("return i.convert(folder .. 'dark.png', a)"), "true");
+        QCOMPARE(QImage(m_folder + "a.png").pixelColor(0, 0), picture.pixelColor(0, 0));
+    }
+
     /// Such as that of a picture for printers, of which red, green and blue are read.
     void unsuitableProfilesStayOut()
     {
