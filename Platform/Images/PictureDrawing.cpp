@@ -104,13 +104,8 @@ bool PictureDrawing::hasFineShades(const QImage& picture)
 QImage PictureDrawing::resized(const QImage& picture, double width, double height)
 {
     const auto size = pixelSize(width, height);
-    if (size.isEmpty())
-        return {};
-    // Qt would give it glaring colours.
-    const bool isMisdrawn = hasFineShades(picture) && picture.hasAlphaChannel()
-        && (size.width() < picture.width() || size.height() < picture.height());
-    return (isMisdrawn ? picture.convertToFormat(QImage::Format_ARGB32) : picture)
-        .scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
+    return size.isEmpty() ? QImage()
+                          : picture.scaled(size, Qt::IgnoreAspectRatio, Qt::SmoothTransformation);
 }
 
 QImage PictureDrawing::rotated(const QImage& picture, double degrees)

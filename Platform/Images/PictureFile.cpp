@@ -161,14 +161,27 @@ bool isMisread(QImageReader& reader)
         && areColorsApart(*reader.device());
 }
 
+bool isOpaque(const QImage& picture)
+{
+    if (!picture.hasAlphaChannel())
+        return true;
+    const auto opacity = picture.convertToFormat(QImage::Format_Alpha8);
+    for (int y = 0; y < opacity.height(); ++y) {
+        const std::span line(opacity.constScanLine(y), opacity.width());
+        if (std::ranges::any_of(line, [](uchar alpha) { return alpha < 255; }))
+            return false;
+    }
+    return true;
+}
+
 QImage withAllShades(const QImage& picture)
 {
-    if (!PictureDrawing::hasFineShades(picture))
+    // With so many shades, Qt gives glaring colours to what is half transparent.
+    if (!PictureDrawing::hasFineShades(picture) || !isOpaque(picture))
         return inUsualFormat(picture);
-    if (picture.format() == QImage::Format_Grayscale16)
-        return picture;
-    return picture.convertToFormat(
-        picture.hasAlphaChannel() ? QImage::Format_RGBA64 : QImage::Format_RGBX64);
+    return picture.format() == QImage::Format_Grayscale16
+        ? picture
+        : picture.convertToFormat(QImage::Format_RGBX64);
 }
 
 /// Qt would leave few of the shades.

@@ -28,8 +28,8 @@ public:
 
     /// Microscopes and scanners tell 65,536 shades apart.
     enum class Shades { Usual, All };
-    /// In the usual colours with 32 bits a pixel, or with the file's own shades if these are finer.
-    /// A null picture when it can't be read.
+    /// In the usual colours with 32 bits a pixel, or with the file's own shades if these are finer
+    /// and nothing is transparent. A null picture when it can't be read.
     static QImage load(const QString& path, Shades shades = Shades::Usual);
     /// Why there is none, for a file that can be opened.
     static QString whyUnread(const QString& path);

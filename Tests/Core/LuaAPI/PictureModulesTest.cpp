@@ -287,15 +287,19 @@ private Q_SLOTS:
         }
     }
 
-    void fineTransparentPicturesKeepTheirColorsWhenSmaller()
+    void fineTransparentPicturesKeepTheirColors()
     {
         QImage picture(90, 60, QImage::Format_RGBA64);
         picture.fill(QColor(200, 100, 50, 60));
         QVERIFY(picture.save(m_folder + "fine.png"));
-        for (const QString call : { "resize(p, q, 20, 20)", "thumbnail(p, q, 20)" }) {
-            m_sandbox->run("p, q = folder .. 'fine.png', folder .. 'small.png'");
+        QImage canvas(90, 60, QImage::Format_ARGB32);
+        canvas.fill(Qt::transparent);
+        QVERIFY(canvas.save(m_folder + "canvas.png"));
+        for (const QString call : { "resize(p, q, 20, 20)", "thumbnail(p, q, 20)",
+                 "watermark(p, q, '')", "composite(folder .. 'canvas.png', p, q)" }) {
+            m_sandbox->run("p, q = folder .. 'fine.png', folder .. 'result.png'");
             QCOMPARE(m_sandbox->result("return i." + call), "true");
-            const auto color = QImage(m_folder + "small.png").pixelColor(9, 9);
+            const auto color = QImage(m_folder + "result.png").pixelColor(9, 9);
             QVERIFY2(qAbs(color.red() - 200) < 5 && qAbs(color.blue() - 50) < 5
                     && qAbs(color.alpha() - 60) < 2,
                 qPrintable(color.name(QColor::HexArgb)));
