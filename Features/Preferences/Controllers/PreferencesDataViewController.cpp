@@ -92,6 +92,15 @@ QString missingFolderText()
 
 QString noBackupText() { return localized("云端没有可用的备份，请先在原来那台 Mac 上备份一次"); }
 
+/// People think that a new computer goes on as the one before, whose menus it has got.
+QString missingAutoBackupText()
+{
+    return CloudStorage::shared().autoBackupEnabled() || !LastBackup::stored().own.isEmpty()
+        ? QString()
+        : "\n\n"
+            + localized("这台电脑上以后的改动不会自动备份。如果需要，请勾选「自动备份到云端」。");
+}
+
 /// Long names in it break into lines, which a screen reader needn't hear of.
 void show(Label& label, const QString& text)
 {
@@ -420,7 +429,7 @@ void PreferencesDataViewController::finishRestore(
             {});
     const bool isPart = restored && restored.value().isPart;
     auto text = isPart ? localized("已恢复备份中已同步的部分。等同步软件完成后，请再恢复一次。")
-                       : localized("已成功从 iCloud 恢复");
+                       : localized("已成功从 iCloud 恢复") + missingAutoBackupText();
     text += refusedPlugins;
     if (restored && !restored.value().leftOutLinks.isEmpty())
         text += "\n\n"
