@@ -3,16 +3,6 @@
 #include "Core/Data/MenuTemplateManager.h"
 #include "Platform/Base/Localized.h"
 
-namespace {
-
-bool isFactoryTitle(const QString& title, qint64 templateId)
-{
-    const auto menuTemplate = MenuTemplateManager::shared().fetch(templateId);
-    return menuTemplate && menuTemplate->builtin && menuTemplate->title == title;
-}
-
-}
-
 PluginTitleLocalizer& PluginTitleLocalizer::shared()
 {
     static auto* localizer = new PluginTitleLocalizer;
@@ -44,7 +34,15 @@ QString PluginTitleLocalizer::localizedTitle(const QString& title,
         return title;
     // Other words of the same language, which nobody wants for a title of their own.
     const auto ofTemplate = localized("template.title." + title, Fallback {});
-    if (!ofTemplate.isEmpty() && templateId && isFactoryTitle(title, *templateId))
+    if (!ofTemplate.isEmpty() && isFactoryTitle(title, templateId))
         return ofTemplate;
     return localized("menu.title." + title, Fallback { title });
+}
+
+bool PluginTitleLocalizer::isFactoryTitle(
+    const QString& title, const std::optional<qint64>& templateId)
+{
+    const auto menuTemplate
+        = templateId ? MenuTemplateManager::shared().fetch(*templateId) : nullptr;
+    return menuTemplate && menuTemplate->builtin && menuTemplate->title == title;
 }

@@ -68,6 +68,9 @@ public:
     static QString localizedTitle(const QString& title, const std::optional<QString>& pluginId,
         const std::optional<qint64>& templateId);
 
+    /// Is it still the one that the program has given the entry?
+    static bool isFactoryTitle(const QString& title, const std::optional<qint64>& templateId);
+
 private:
     PluginTitles m_titles;
 };

@@ -2,6 +2,7 @@
 
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Plugins/PluginAvailabilityChecker.h"
+#include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -72,12 +73,16 @@ std::optional<MenuItem> InspectorViewModel::currentMenuItem() const
 void InspectorViewModel::chooseTargetFolder(const QString& folder)
 {
     const auto item = formData.value();
+    // A backup may be restored by somebody whose home has another name.
+    const auto path = abbreviatingWithTilde(folder);
+    if (path == item.targetPath)
+        return;
     const auto title = displayTitle(item);
     if (title == ownTitle(item.actionType, item.targetPath)
-        || title == ownTitle(item.actionType, std::nullopt))
+        || title == ownTitle(item.actionType, std::nullopt)
+        || PluginTitleLocalizer::isFactoryTitle(item.title, item.templateId))
         update(&MenuItem::title, ownTitle(item.actionType, folder));
-    // A backup may be restored by somebody whose home has another name.
-    updateAndSave(&MenuItem::targetPath, abbreviatingWithTilde(folder));
+    updateAndSave(&MenuItem::targetPath, path);
 }
 
 void InspectorViewModel::saveTyping()

@@ -1,6 +1,7 @@
 #include "Core/Actions/FileTemplateManager.h"
 #include "Core/Data/AppDatabase.h"
 #include "Core/Data/AppPaths.h"
+#include "Core/Data/MenuTemplateManager.h"
 #include "Features/MenuEditor/ViewModels/InspectorContainerViewModel.h"
 #include "Platform/Base/Files/Files.h"
 #include "Tests/Support/InstalledPlugin.h"
@@ -11,6 +12,7 @@
 #include "Tests/Support/ScriptedPanels.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <algorithm>
 #include <QDir>
 #include <QTest>
 #include <SQLiteCpp/SQLiteCpp.h>
@@ -119,6 +121,14 @@ private Q_SLOTS:
         QCOMPARE(title("/srv/Class 9"), "复制到Class 9");
         form->updateAndSave(&MenuItem::title, "Hand out");
         QCOMPARE(title("/srv/Class 7"), "Hand out");
+        // The folder has another name than the program's own title for it.
+        const auto library = MenuTemplateManager::shared().fetchAll();
+        const auto supplied = std::ranges::find(
+            library, "复制到下载", [](const auto& menuTemplate) { return menuTemplate->title; });
+        QVERIFY(supplied != library.end());
+        form->update(&MenuItem::templateId, (*supplied)->id);
+        form->updateAndSave(&MenuItem::title, (*supplied)->title);
+        QCOMPARE(title("/srv/Class 8"), "复制到Class 8");
     }
 
     void aDeletedItemStaysDeleted()
