@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/HeldFolders.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/PathClaim.h"
+#include "Tests/Support/GoneShare.h"
 #include "Tests/Support/HaltedProcess.h"
 #include "Tests/Support/LogRecorder.h"
 #include "TevoltaHelper/Service/RootHelper.h"
@@ -96,6 +97,14 @@ private Q_SLOTS:
         }
         QCOMPARE(Files::contents(path("users/anna/letter")), "text");
         QCOMPARE(Files::list(path("target")), QStringList());
+    }
+
+    void homesThatDoNotAnswerHoldUpNobody()
+    {
+        write("folder/file", "text");
+        RootHelper helper([] { return QStringList(fileOnShare); });
+        QVERIFY(replyOf<Outcome<void>>(
+            [&](auto reply) { helper.removeItemAtPath(path("folder"), reply); }));
     }
 
     void linksOfOthersLeadRootNowhere()

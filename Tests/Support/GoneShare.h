@@ -20,7 +20,8 @@ inline const Answer<bool> serverIsBack;
 extern "C" {
 int statx(int folder, const char* path, int flags, unsigned mask, struct statx* info)
 {
-    if (isServerGone && std::strcmp(path, placeOnShare) == 0)
+    const bool asksServer = (flags & AT_STATX_DONT_SYNC) == 0;
+    if (asksServer && isServerGone && std::strcmp(path, placeOnShare) == 0)
         serverIsBack.wait();
     return int(syscall(SYS_statx, folder, path, flags, mask, info));
 }

@@ -3,12 +3,16 @@
 #include "Platform/Base/Files/AbsolutePath.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/MountTable.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/StandardFolders.h"
 
 #include <algorithm>
 #include <cerrno>
+#include <fcntl.h>
 #include <QDir>
 #include <QFileInfo>
+#include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 namespace {
@@ -19,12 +23,21 @@ namespace {
     throw FileError::fromSystem(FileError::Access::Writing, EBUSY, behindLinks(path));
 }
 
+/// Asks no server for it: that of somebody else's home folder may be gone.
+bool isAt(const QString& path, const FileAttributes& item)
+{
+    struct statx info;
+    constexpr int flags = AT_SYMLINK_NOFOLLOW | AT_STATX_DONT_SYNC;
+    return statx(AT_FDCWD, pathBytes(path).constData(), flags, STATX_INO, &info) == 0
+        && makedev(info.stx_dev_major, info.stx_dev_minor) == item.device
+        && info.stx_ino == item.inode;
+}
+
 /// Is the item this folder or one above it? Names don't tell: a folder can be reached on several
 /// ways, also where it is mounted a second time.
 bool isOnTheWay(const FileAttributes& item, const QString& path)
 {
-    const auto other = Files::attributes(path);
-    if (other && other->device == item.device && other->inode == item.inode)
+    if (isAt(path, item))
         return true;
     const auto parent = QFileInfo(path).path();
     return !path.isEmpty() && parent != path && isOnTheWay(item, parent);
