@@ -18,7 +18,6 @@
 #include <QFileInfo>
 #include <QMap>
 #include <QRegularExpression>
-#include <unistd.h>
 #include <utility>
 
 namespace {
@@ -127,7 +126,7 @@ void requireHelperFor(const MenuItem& item, const QStringList& paths, const Held
     waitForAnswer(item, [&] {
         requireOfAll(paths, [&] {
             known.requireSame();
-            held.refuseLinksOfOthers(paths, { getuid() });
+            held.refuseLinksOfOthers(paths);
         });
     });
 }

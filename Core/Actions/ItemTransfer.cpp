@@ -366,7 +366,7 @@ void ItemTransfer::workAsRoot(const QStringList& paths, const std::function<void
     waitForAnswer(m_item, [this] {
         requireDisk();
         m_knownFolder->requireSame();
-        m_held->refuseLinksOfOthers({ m_folder + "/." }, { getuid() });
+        m_held->refuseLinksOfOthers({ m_folder + "/." });
     });
     const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
         ProgressPanel::Cancelling::Impossible);

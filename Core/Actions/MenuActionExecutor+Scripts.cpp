@@ -26,7 +26,6 @@
 #include <csignal>
 #include <QCoreApplication>
 #include <QRegularExpression>
-#include <unistd.h>
 
 using namespace std::chrono_literals;
 
@@ -83,7 +82,7 @@ void refuseLinksOfOthers(const MenuItem& item, const MenuContext& context)
     for (const auto& path : items)
         ways.append(path + "/.");
     const HeldFolders none { QStringList() };
-    const auto check = [&] { none.refuseLinksOfOthers(ways, { getuid() }); };
+    const auto check = [&] { none.refuseLinksOfOthers(ways); };
     waitForAnswer(item, [&] { requireOfAll(items, check); });
 }
 

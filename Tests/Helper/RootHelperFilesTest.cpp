@@ -119,15 +119,22 @@ private Q_SLOTS:
         QVERIFY(copy());
         changeOwner(path("link"), somebody, somebody);
         QVERIFY(copy().errorText().contains("「link」是别人创建的链接"));
+        const QStringList items { path("link/file") };
+        QVERIFY(!copyItems(items));
+        QVERIFY(!copyItem(path("file"), path("link/copy")));
+        QVERIFY(!replyOf<Outcome<void>>(
+            [&](auto reply) { m_helper.removeItemAtPath(items.first(), reply); }));
         QCOMPARE(Files::list(path("target")), QStringList("file"));
 
         // Nor when it has gone since the folder was opened.
-        const QStringList items { path("link/file") };
         const HeldFolders held(items);
-        held.refuseLinksOfOthers(items, { somebody });
+        const auto isSomebody = [](uint owner) { return owner == somebody; };
+        const auto check = [&] { held.refuseLinksOfOthers(items, isSomebody); };
+        check();
         Files::remove(path("link"));
+        QVERIFY(!Outcome<void>::of(check));
         Files::makeFolder(path("link"));
-        QVERIFY(!Outcome<void>::of([&] { held.refuseLinksOfOthers(items, { somebody }); }));
+        QVERIFY(!Outcome<void>::of(check));
     }
 
     void batchKeepsWhatIsThere_data()

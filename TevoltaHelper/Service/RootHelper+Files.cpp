@@ -36,11 +36,23 @@ void applyOwnership(const QString& path, OwnerId uid, OwnerId gid)
         Log::info("[RootHelper] lchown failed for ", placeOf(path), ": errno=", error);
 }
 
+/// The application checks this where its user may look, and then sends ways through the folders
+/// that it holds.
+void refuseLinksOfOthers(const HeldFolders& held, QStringList items)
+{
+    items.removeIf([](const QString& item) { return item.startsWith("/proc/"); });
+    held.refuseLinksOfOthers(items, [](uint owner) {
+        const auto clients = PermittedClients::stored();
+        return clients && clients->permits(owner);
+    });
+}
+
 void transferItem(Transfer transfer, const QString& source, const QString& destination,
     bool modifyDate, OwnerId uid, OwnerId gid)
 {
     // The application, which holds them open for the helper, may end before this does.
     const HeldFolders held({ source, destination });
+    refuseLinksOfOthers(held, { source, destination });
     const auto target = held.wayTo(destination);
     held.go([&] {
         transfer(held.wayTo(source), target);
@@ -56,14 +68,6 @@ void moveOnce(const QString& source, const QString& destination)
     if (!original.isGranted())
         throw FileError::fromSystem(FileError::Access::Writing, EALREADY, source);
     Files::move(source, destination);
-}
-
-QList<uint> clients()
-{
-    const auto permitted = PermittedClients::stored();
-    auto users = permitted ? permitted->users.keys() : QList<uint>();
-    users.removeIf([&](uint user) { return !permitted->permits(user); });
-    return users;
 }
 
 /// How the log speaks of a batch.
@@ -86,10 +90,9 @@ void transferItems(Transfer transfer, const BatchWords& words, const QStringList
     }
 
     // As above. Each call has another path to a folder that is held open.
-    const HeldFolders held(QStringList { folder + "/." } + sources);
-    // The application checks this where its user may look, and sends a folder that it holds.
-    if (!folder.startsWith("/proc/"))
-        held.refuseLinksOfOthers({ folder + "/." }, clients());
+    const auto items = QStringList { folder + "/." } + sources;
+    const HeldFolders held(items);
+    refuseLinksOfOthers(held, items);
     const auto place = behindLinks(folder);
     const TargetDisk disk(place);
     std::exception_ptr lastError;
@@ -170,8 +173,10 @@ void RootHelper::createDirectoryAtPath(const QString& path, bool withIntermediat
 void RootHelper::removeItemAtPath(const QString& path, Reply<Outcome<void>> reply)
 {
     reply(Outcome<void>::of([&] {
+        const HeldFolders held({ path });
+        refuseLinksOfOthers(held, { path });
         refusePlaces({ path });
-        Files::remove(path);
+        held.go([&] { Files::remove(held.wayTo(path)); });
     }));
 }
 

@@ -27,9 +27,10 @@ qsizetype nameStart(const QString& item)
     return item.lastIndexOf('/', end) + 1;
 }
 
-/// Opens a folder step by step. Throws at a link of anybody else than root and these users. Answers
-/// nothing when the folder can't be opened.
-FileDescriptor openWithoutLinksOfOthers(const QString& path, const QList<uint>& users)
+/// Opens a folder step by step. Throws at a link of anybody who may not lead there. Answers nothing
+/// when the folder can't be opened.
+FileDescriptor openWithoutLinksOfOthers(
+    const QString& path, const std::function<bool(uint owner)>& mayLead)
 {
     constexpr int mostLinks = 40;
     int links = 0;
@@ -51,7 +52,7 @@ FileDescriptor openWithoutLinksOfOthers(const QString& path, const QList<uint>& 
         const auto size = readlinkat(link.number(), "", target.data(), target.size());
         if (size < 0 || fstat(link.number(), &info) != 0 || ++links > mostLinks)
             return {};
-        if (info.st_uid != 0 && !users.contains(info.st_uid))
+        if (info.st_uid != 0 && !mayLead(info.st_uid))
             throw FileError::fromSystem(FileError::Access::Writing, ENOLINK, pathText(name));
         const QByteArray destination(target.data(), size);
         if (destination.startsWith('/'))
@@ -88,6 +89,8 @@ HeldFolders::HeldFolders(const QStringList& items)
     }
 }
 
+bool HeldFolders::isThisUser(uint user) { return user == getuid(); }
+
 HeldFolders HeldFolders::inner(const QStringList& items) const
 {
     HeldFolders inner { QStringList() };
@@ -110,16 +113,17 @@ HeldFolders HeldFolders::inner(const QStringList& items) const
     return inner;
 }
 
-void HeldFolders::refuseLinksOfOthers(const QStringList& items, const QList<uint>& users) const
+void HeldFolders::refuseLinksOfOthers(
+    const QStringList& items, const std::function<bool(uint owner)>& mayLead) const
 {
     QSet<QString> paths;
     for (const auto& item : items)
         paths.insert(item.left(nameStart(item)));
     for (const auto& path : std::as_const(paths)) {
-        const auto folder = openWithoutLinksOfOthers(path, users);
+        const auto folder = openWithoutLinksOfOthers(path, mayLead);
         const auto held = m_folders.find(path);
-        // Somebody has just taken the link away that led there.
-        if (folder && held != m_folders.end() && held->second && !isSame(folder, held->second))
+        // Somebody has just taken the link away that led there, or closed the folder around it.
+        if (held != m_folders.end() && held->second && !(folder && isSame(folder, held->second)))
             throw FileError::fromSystem(FileError::Access::Writing, ESTALE, path.chopped(1));
     }
 }

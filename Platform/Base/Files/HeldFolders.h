@@ -3,8 +3,8 @@
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
 
+#include <functional>
 #include <map>
-#include <QList>
 #include <QStringList>
 
 /// The folders around some items, which stay open. The ways through them are paths that lead
@@ -18,8 +18,10 @@ public:
     HeldFolders inner(const QStringList& items) const;
 
     /// For root, whom others could lead anywhere. Throws when one of these items is reached only by
-    /// a link that belongs neither to root nor to one of these users.
-    void refuseLinksOfOthers(const QStringList& items, const QList<uint>& users) const;
+    /// a link that belongs neither to root nor to somebody who may lead it there, and when nobody
+    /// can see any more how its folder was reached.
+    void refuseLinksOfOthers(const QStringList& items,
+        const std::function<bool(uint owner)>& mayLead = isThisUser) const;
 
     /// To an item in one of the folders. Its path where the folder can't be opened.
     QString wayTo(const QString& item) const;
@@ -38,6 +40,8 @@ public:
     }
 
 private:
+    static bool isThisUser(uint user);
+
     /// By their paths, with a slash at the end.
     std::map<QString, FileDescriptor> m_folders;
 };
