@@ -18,10 +18,13 @@ void KnownItems::requireSame(const QString& path) const
 {
     const auto known = m_items.value(path);
     const auto item = Files::attributes(path);
+    // What has gone does no harm. In a folder that was just closed may lie anything by now.
+    if (!item && (!known || errno != EACCES))
+        return;
     // The next new item may get the inode of a deleted one.
-    const bool isSame = !item
-        || (known && item->device == known->device && item->inode == known->inode
-            && item->created == known->created && item->type == known->type);
+    const bool isSame = item && known && item->device == known->device
+        && item->inode == known->inode && item->created == known->created
+        && item->type == known->type;
     if (!isSame)
         throw FileError::fromSystem(FileError::Access::Writing, ESTALE, path);
 }

@@ -136,13 +136,15 @@ private Q_SLOTS:
     {
         QTest::addColumn<QString>("actionType");
         QTest::addColumn<QString>("privilege");
+        QTest::addColumn<bool>("isHidden");
         for (const auto& privilege : { ExecPrivilege::user, ExecPrivilege::root }) {
             for (const auto& actionType : { ActionType::builtin, ActionType::moveTo })
                 QTest::addRow("%s as %s", qPrintable(actionType), qPrintable(privilege))
-                    << actionType << privilege;
+                    << actionType << privilege << false;
         }
-        QTest::newRow("script as root") << ActionType::script << ExecPrivilege::root;
-        QTest::newRow("move after a question") << ActionType::moveTo << ExecPrivilege::ask;
+        QTest::newRow("script as root") << ActionType::script << ExecPrivilege::root << false;
+        QTest::newRow("move after a question") << ActionType::moveTo << ExecPrivilege::ask << false;
+        QTest::newRow("behind a closed door") << ActionType::builtin << ExecPrivilege::root << true;
     }
 
     /// Somebody else may put another file there while a question is open, or the password is asked
@@ -151,6 +153,7 @@ private Q_SLOTS:
     {
         QFETCH(QString, actionType);
         QFETCH(QString, privilege);
+        QFETCH(bool, isHidden);
         ActionRunner actions;
         const auto file = actions.file("closed/a.txt");
         const auto closed = actions.path("closed");
@@ -168,6 +171,8 @@ private Q_SLOTS:
             Files::move(file, file + ".old");
             Files::createFile(file, "other");
             protect();
+            if (isHidden)
+                QFile(closed).setPermissions({});
         };
         helper.whileAsked = exchange;
         MenuItem item("Item", actionType);
@@ -184,8 +189,8 @@ private Q_SLOTS:
         actions.alerts.answerNext("好");
         QVERIFY(!actions.run(item, { file }));
         QCOMPARE(helper.operations(), QStringList());
-        QCOMPARE(Files::contents(file), "other");
         open();
+        QCOMPARE(Files::contents(file), "other");
     }
 
     void noWorkOfRootFollowsLinksOfOthers_data()
