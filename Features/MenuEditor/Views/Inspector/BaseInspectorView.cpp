@@ -177,11 +177,17 @@ void BaseInspectorView::editTitle()
     m_title->selectAll();
 }
 
+/// What was typed before may be longer, but nobody has deleted it: it gets no step of undo.
+void BaseInspectorView::changeTitle(const QString& title)
+{
+    m_viewModel->formData.change([&](MenuItem& item) { item.title = title; });
+}
+
 void BaseInspectorView::takeBackTitle()
 {
     if (!m_titleBefore)
         return;
-    m_viewModel->update(&MenuItem::title, *m_titleBefore);
+    changeTitle(*m_titleBefore);
     m_title->setText(displayTitle(m_viewModel->formData.value()));
     leaveTitle();
 }
@@ -244,7 +250,7 @@ QLineEdit* BaseInspectorView::makeTitleField()
         if (text.trimmed().isEmpty())
             m_viewModel->update(&MenuItem::title, m_titleBeforeTyping);
         else if (text == displayTitle(opened))
-            m_viewModel->update(&MenuItem::title, opened.title);
+            changeTitle(opened.title);
         else if (text != displayTitle(m_viewModel->formData.value()))
             m_viewModel->update(&MenuItem::title, text);
     });

@@ -70,6 +70,7 @@ private:
     qsizetype changedField(const Typing& before) const;
     void placeCursor(qsizetype field, const Typing& before) const;
     QLineEdit* makeTitleField();
+    void changeTitle(const QString& title);
     /// Escape gives an item that is being renamed its name back, as in file managers.
     void takeBackTitle();
     void leaveTitle();
