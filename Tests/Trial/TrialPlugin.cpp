@@ -220,6 +220,27 @@ void checkTranslations(const QString& folder)
     }
 }
 
+Value manifestIn(const QString& folder)
+{
+    const auto file = folder + "/plugin.json";
+    return Files::exists(file) ? Json::parse(Files::contents(file)) : Value();
+}
+
+/// Tells whoever has copied another plugin and kept its id, or looks for a new entry in the menu.
+void printChanges(const Value& before, const Value& now)
+{
+    const auto name = before["name"].text();
+    if (name && name != now["name"].text()) {
+        fprintf(stderr,
+            "It has taken the place of “%s”, which had the same id. Each plugin needs an id of its "
+            "own\n",
+            qUtf8Printable(*name));
+    } else if (name && before["menus"] != now["menus"]) {
+        fprintf(stderr,
+            "What has changed in “menus” waits in the library at the left of the main window\n");
+    }
+}
+
 /// Installs a folder, signed with the key, or an archive as it is. An installed plugin is
 /// updated.
 int add(const QString& path, const QString& keyFile)
@@ -238,11 +259,13 @@ int add(const QString& path, const QString& keyFile)
     const auto metadata = offered.metadata();
     // Else the menu would go on with the keys when they are mended.
     checkTranslations(offered.installPath);
-    const bool isUpdate = metadata && plugins.getPlugin(metadata->id);
+    const auto installed = metadata ? plugins.getPlugin(metadata->id) : std::nullopt;
+    const auto before = installed ? manifestIn(installed->installPath) : Value();
     const auto plugin
-        = isUpdate ? plugins.updatePlugin(metadata->id, source) : plugins.installPlugin(source);
+        = installed ? plugins.updatePlugin(metadata->id, source) : plugins.installPlugin(source);
     announceNewMenus();
     puts(qUtf8Printable(plugin.id + ' ' + plugin.version));
+    printChanges(before, manifestIn(plugin.installPath));
     // As after a crash. Its entries don't appear then.
     if (!plugin.enabled) {
         const PluginLoadError disabled(plugin.id, PluginLoadError::Disabled);
