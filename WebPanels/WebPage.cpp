@@ -35,13 +35,15 @@ const auto stayWithForms = QStringLiteral(R"(
         if (!/^dialog$/i.test(wanted('method')) && !leads.test(wanted('action') ?? ''))
             event.preventDefault();
     });)");
-/// Also hears of what comes without the keyboard: ticks, choices, pasted and dropped texts.
+const auto beginMark = QStringLiteral("Another page begins");
 const auto changeMark = QStringLiteral("The user has entered something in this page");
+/// Also hears of what comes without the keyboard: ticks, choices, pasted and dropped texts.
 const auto tellOfChanges = QStringLiteral(R"(
+    self === top && console.debug('%1');
     for (const type of ['input', 'change'])
-        addEventListener(type, event => { event.isTrusted && console.debug('%1'); }, true);
+        addEventListener(type, event => { event.isTrusted && console.debug('%2'); }, true);
 )")
-                               .arg(changeMark);
+                               .arg(beginMark, changeMark);
 /// The engine offers it only to pages that have an address.
 const auto offerClipboard = QStringLiteral(R"(
     navigator.clipboard || Object.defineProperty(navigator, 'clipboard', { value: {
@@ -225,8 +227,10 @@ void WebPage::endLoad()
 {
     m_isLoading = false;
     m_patience.stop();
-    m_isWritten = false;
     m_loaded();
+    // While pictures were still to come, or before a link that was no page after all.
+    if (m_isWritten)
+        m_written();
     runNext();
 }
 
@@ -260,6 +264,8 @@ void WebPage::javaScriptConsoleMessage(
         m_error.clear();
     else if (message.startsWith(uncaught))
         m_error = message.mid(uncaught.size());
+    else if (message == beginMark)
+        m_isWritten = false;
     else if (message == changeMark && !std::exchange(m_isWritten, true))
         m_written();
     // The engine refuses that when a link has been followed, even one within the page.

@@ -15,9 +15,9 @@ class WebPage : public QWebEnginePage {
 public:
     using Done = std::function<void(const Outcome<std::optional<QString>>&)>;
 
-    /// `written` tells that the user has entered something since the last load.
-    WebPage(QWebEngineProfile* profile, std::function<void()> loaded,
-        std::function<void()> written);
+    /// `written` tells that the user has entered something, and again when a load leaves it there.
+    WebPage(
+        QWebEngineProfile* profile, std::function<void()> loaded, std::function<void()> written);
 
     void loadAddress(const QUrl& url);
     void showText(const QString& html);

@@ -452,6 +452,12 @@ private Q_SLOTS:
             return writings;
         };
         QTRY_COMPARE(tick(), 2);
+
+        // A link that leads to no other page leaves it there.
+        const HttpServer server([](const auto&) { return HttpServer::Answer { .status = 204 }; });
+        page->evaluate("location = '" + server.url("/") + "'", [](const auto&) {});
+        QTRY_COMPARE(loads, 3);
+        QTRY_COMPARE(writings, 3);
     }
 
     void pagesCopyOnlyWhenTheUserClicks()
