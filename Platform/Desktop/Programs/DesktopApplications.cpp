@@ -112,13 +112,16 @@ public:
     bool hide(const DesktopApplication& application) override
     {
         const auto windows = windowsOf(application);
-        bool isHidden = !windows.isEmpty();
+        if (windows.isEmpty())
+            return false;
         for (const auto& window : windows) {
-            const bool isMinimized = window.isMinimized
-                || WindowControl::shared().minimize(window) == WindowControl::Result::Done;
-            isHidden = isHidden && isMinimized;
+            if (!window.isMinimized)
+                WindowControl::shared().minimize(window);
         }
-        return isHidden;
+        // Dialogs can't be minimised. They go with the window that they belong to.
+        constexpr auto longestWait = std::chrono::milliseconds(500);
+        return waitUntil(longestWait,
+            [&] { return std::ranges::all_of(windowsOf(application), &Window::isMinimized); });
     }
 
     bool show(const DesktopApplication& application) override
@@ -198,7 +201,9 @@ private:
         application.isActive = std::ranges::any_of(
             windows, [&](const Window& window) { return window.id == active; });
         application.isHidden
-            = !ordinary.isEmpty() && std::ranges::all_of(ordinary, &Window::isMinimized);
+            = !ordinary.isEmpty() && std::ranges::all_of(ordinary, [&](const Window& window) {
+                  return window.isMinimized || isOfAnother(window, application);
+              });
         return application;
     }
 
