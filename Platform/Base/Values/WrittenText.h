@@ -2,9 +2,7 @@
 
 #include "Platform/Base/Values/Value.h"
 
-#include <cmath>
-
-/// A text, or a finite number as people write it.
+/// A text, or a number as people write it. That of 0/0 is "nan": its window tells more than none.
 inline std::optional<QString> writtenText(const Value& value)
 {
     if (const auto whole = value.wholeNumber())
@@ -12,7 +10,7 @@ inline std::optional<QString> writtenText(const Value& value)
     // With more digits 0.1 + 0.2 would be 0.30000000000000004.
     constexpr int digits = 14;
     const auto number = value.number();
-    return number && std::isfinite(*number) ? QString::number(*number, 'g', digits) : value.text();
+    return number ? QString::number(*number, 'g', digits) : value.text();
 }
 
 /// Nothing unless it is a list of those.

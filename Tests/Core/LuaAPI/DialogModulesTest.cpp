@@ -121,6 +121,8 @@ private Q_SLOTS:
         QCOMPARE(notifications.posted().last().body, "12");
         QCOMPARE(sandbox.result("return app.notification.show('Sum', 0.1 + 0.2)"), "true");
         QCOMPARE(notifications.posted().last().body, "0.3");
+        QCOMPARE(sandbox.result("return app.notification.show('Average', 0 / 0)"), "true");
+        QCOMPARE(notifications.posted().last().body, "nan");
         whenOpen("2026", [](QDialog& form) { press(form, "确定"); });
         QCOMPARE(sandbox.result(R"lua(
             return app.dialog.form { title = 2026, fields = {
