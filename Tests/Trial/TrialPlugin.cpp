@@ -144,6 +144,24 @@ void nameMissingFunctions(PluginEnvironment& environment)
         fprintf(stderr, "No entry is “dynamic”, so getMenuTitle is never asked\n");
 }
 
+/// The application finds `onLoad` by its name, and passes over an `onload`.
+void nameMisspeltFunctions(LuaEngine& engine)
+{
+    const auto own = engine.execute("local names = {} for name in pairs(getmetatable("
+                                    "_PluginInstance).__index) do names[#names + 1] = name end "
+                                    "return names");
+    const auto names = own.textList().value_or(QStringList());
+    static const QStringList calledNames { "init", "onLoad", "onUnload", "onInstall", "onUpdate",
+        "onUninstall", "getMenuTitle" };
+    for (const auto& called : calledNames) {
+        for (const auto& name : names) {
+            if (name != called && name.compare(called, Qt::CaseInsensitive) == 0)
+                fprintf(stderr, "The function “%s” never runs. It has to be called “%s”\n",
+                    qUtf8Printable(name), qUtf8Printable(called));
+        }
+    }
+}
+
 /// Throws what keeps the script from loading, which the application only writes into its logs.
 void checkScript(const Plugin& plugin)
 {
@@ -154,8 +172,11 @@ void checkScript(const Plugin& plugin)
         const auto api = PluginEnvironment::makeAPI(queue, metadata);
         const Answer<Outcome<void>> outcome;
         queue->post([=] {
-            outcome.give(Outcome<void>::of(
-                [&] { nameMissingFunctions(*PluginEnvironment::load(api, plugin, metadata)); }));
+            outcome.give(Outcome<void>::of([&] {
+                const auto environment = PluginEnvironment::load(api, plugin, metadata);
+                nameMissingFunctions(*environment);
+                nameMisspeltFunctions(environment->api().engine());
+            }));
         });
         const auto end = std::chrono::steady_clock::now() + PluginHostLimits::load;
         while (std::chrono::steady_clock::now() < end) {
