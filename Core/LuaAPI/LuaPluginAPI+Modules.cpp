@@ -98,6 +98,14 @@ bool asksPeople(const LuaAPIModule& module)
     return module.path == "app.dialog" || module.path == "app.chooser";
 }
 
+/// A call that fails there just does nothing, and its author looks into the plugin's log.
+bool failsInSilence(const LuaAPIModule& module)
+{
+    static const QStringList others { "app.hotkey", "app.notification", "app.progress",
+        "app.timer" };
+    return asksPeople(module) || others.contains(module.path);
+}
+
 }
 
 void LuaPluginAPI::registerAllAPIs()
@@ -177,9 +185,13 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
             // What people need to know, not that a text is missing.
             if (const auto reason = arguments.handedOnFailure())
                 result = LuaResult::failure(*reason);
-            Log::debug("[", pluginId(), "] ", name, ": ",
-                withoutPrivateParts(
-                    result.results().value(1)["message"].text().value_or(QString())));
+            const auto reason = name + ": "
+                + withoutPrivateParts(
+                    result.results().value(1)["message"].text().value_or(QString()));
+            if (module && failsInSilence(*module))
+                noteOnce(reason);
+            else
+                Log::debug("[", pluginId(), "] ", reason);
         } else { // One that fails may have ended before it came to them.
             noteUnreadOptions(name, arguments.unreadOptions());
         }

@@ -166,7 +166,9 @@ private Q_SLOTS:
         QTest::newRow("gap in a list")
             << "app.dialog.choose { 'a', nil, 'c' } app.dialog.alert { title = 'a', message = 'a',"
                " buttons = { 'a', nil, 'c' } }"
-            << QStringList { "app.dialog.choose: A list must have no nil in it",
+            << QStringList { "app.dialog.choose: Missing items argument",
+                   "app.dialog.choose: A list must have no nil in it",
+                   "app.dialog.alert: The buttons must be a list of texts",
                    "app.dialog.alert: A list must have no nil in it" };
         QTest::newRow("no table")
             << "app.file.find(app.context.dataDirectory(), 1)"
@@ -214,13 +216,18 @@ private Q_SLOTS:
         QTest::newRow("colon in place of a dot")
             << "app.string:length('abc') app.timer:start(9, print)"
             << QStringList { "app.string.length needs a dot before it, not a colon",
+                   "app.timer.start: Missing seconds argument (number)",
                    "app.timer.start needs a dot before it, not a colon" };
         QTest::newRow("of a method")
             << "app.statusbar.create():setMenu({ { title = 'a' } }, 'no function')"
             << QStringList { "setMenu doesn't use the text that it gets as argument 2" };
         QTest::newRow("ended before it looked")
-            << "app.file.find('relative', { name = '*.jpg' }) app.dialog.alert { message = 'a' }"
-            << QStringList();
+            << "app.file.find('relative', { name = '*.jpg' })" << QStringList();
+        QTest::newRow("a window that doesn't appear")
+            << "for _ = 1, 2 do app.dialog.alert { message = 'a' } end"
+            << QStringList {
+                   "app.dialog.alert: Invalid config: expected {title, message, buttons?, style?}"
+               };
         QTest::newRow("read later by others")
             << "item = app.statusbar.create()"
                " item:setMenu({ { title = 'a', chekced = true, children = {} } }, print)"
