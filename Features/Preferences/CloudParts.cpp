@@ -3,6 +3,7 @@
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Files/CloudFolder.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 
 #include <algorithm>
@@ -13,6 +14,11 @@
 namespace {
 
 const QString partName = QStringLiteral("iCloud.net.brenlow.Tevolta.pro");
+const QStringList partNames { partName, partName + "-*" };
+constexpr QDir::Filters partKinds = QDir::Dirs | QDir::NoSymLinks;
+
+/// Root may have copied it from the user's old computer, or a disk of that was connected.
+bool isOfNobody(const QFileInfo& part) { return part.ownerId() == 0 || part.owner().isEmpty(); }
 
 }
 
@@ -30,9 +36,23 @@ QString CloudParts::cloudFolderFor(const QString& picked)
 QString CloudParts::textOfOwner(const QString& folder)
 {
     const QFileInfo part(folder);
-    return part.exists() && part.ownerId() != getuid()
-        ? localized("这个文件夹中的备份属于用户「%@」。请选择另一个文件夹。", part.owner())
-        : QString();
+    if (!part.exists() || part.ownerId() == getuid())
+        return {};
+    return isOfNobody(part)
+        ? localized(
+            "您无权使用文件夹「%@」中的备份。它们可能是以管理员身份复制的，或来自另一台电脑。"
+            "请把这个文件夹及其全部内容的所有者改为您自己。",
+            abbreviatingWithTilde(folder))
+        : localized("这个文件夹中的备份属于用户「%@」。请选择另一个文件夹。", part.owner());
+}
+
+QString CloudParts::textOfHidden() const
+{
+    for (const auto& part : QDir(m_cloudFolder).entryInfoList(partNames, partKinds)) {
+        if (!part.isReadable() && isOfNobody(part))
+            return textOfOwner(part.filePath());
+    }
+    return {};
 }
 
 QString CloudParts::ofAccount() const
@@ -67,9 +87,7 @@ QString CloudParts::ownForBackup() const
 QStringList CloudParts::present() const
 {
     QStringList parts;
-    for (const auto& name : QDir(m_cloudFolder)
-                                .entryList({ partName, partName + "-*" },
-                                    QDir::Dirs | QDir::Readable | QDir::NoSymLinks))
+    for (const auto& name : QDir(m_cloudFolder).entryList(partNames, partKinds | QDir::Readable))
         parts.append(m_cloudFolder + '/' + name);
     return parts;
 }

@@ -18,6 +18,8 @@ public:
     /// Whose backups in the folder they are that this account may not use. Empty when it isn't
     /// because of that.
     static QString textOfOwner(const QString& folder);
+    /// The same of parts that nobody else on this computer has made, which are probably the user's.
+    QString textOfHidden() const;
 
     /// The folder of the part that this user's backups lie in. Perhaps there is none yet.
     QString own() const;

@@ -116,5 +116,7 @@ RestoreChoice RestoreChoice::withCloud()
         items.move(regretted - items.begin(), 0);
     }
     std::ranges::stable_partition(items, [](const Item& item) { return !item.isOfOther; });
-    return { items, !backups.isEmpty() || !earlier.isEmpty() };
+    return { .items = items,
+        .hasBackup = !backups.isEmpty() || !earlier.isEmpty(),
+        .failure = CloudParts().textOfHidden() };
 }

@@ -25,7 +25,7 @@ struct RestoreChoice {
     /// False when all of them lie on this computer.
     bool hasBackup = false;
     bool hasCloudFolder = true;
-    /// Why the cloud folder can't be read, if it is there.
+    /// Why the cloud folder or a part of it can't be read, if it is there.
     QString failure {};
 
     /// What is restored unless the user chooses another one. Empty when they have to choose.

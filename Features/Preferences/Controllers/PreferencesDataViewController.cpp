@@ -95,10 +95,12 @@ QString noBackupText() { return localized("云端没有可用的备份，请先�
 /// People think that a new computer goes on as the one before, whose menus it has got.
 QString missingAutoBackupText()
 {
-    return CloudStorage::shared().autoBackupEnabled() || !LastBackup::stored().own.isEmpty()
-        ? QString()
-        : "\n\n"
-            + localized("这台电脑上以后的改动不会自动备份。如果需要，请勾选「自动备份到云端」。");
+    const auto& storage = CloudStorage::shared();
+    if (!storage.isAvailable() || storage.autoBackupEnabled()
+        || !LastBackup::stored().own.isEmpty())
+        return {};
+    return "\n\n"
+        + localized("这台电脑上以后的改动不会自动备份。如果需要，请勾选「自动备份到云端」。");
 }
 
 /// Long names in it break into lines, which a screen reader needn't hear of.
@@ -375,6 +377,8 @@ void PreferencesDataViewController::askBeforeRestoring(const RestoreChoice& choi
     if (!choice.hasCloudFolder)
         question.detail
             += "\n\n" + (choice.failure.isEmpty() ? missingFolderText() : choice.failure);
+    else if (!choice.failure.isEmpty())
+        question.detail += "\n\n" + choice.failure;
     else if (!choice.hasBackup)
         question.detail += "\n\n" + noBackupText();
     const auto identity = std::make_shared<QString>(choice.proposed());
