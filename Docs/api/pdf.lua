@@ -8,7 +8,7 @@
 ---
 ---New documents have no bookmarks, title or author, and no attached files, such as the data of an electronic invoice: **keep the old ones** where people need these.
 ---
----Commands in `app.shell.execute` do what is missing here: `img2pdf` makes a PDF of pictures, `qpdf --rotate=+90` turns pages, `qpdf --password-file=<(echo "$KEY") --decrypt` opens locked ones with the `KEY` in `env`, and `pdfdetach -saveall` takes attached files out. Their Debian packages are `img2pdf`, `qpdf` and `poppler-utils`.
+---Commands in `app.shell.execute` do what is missing here: `img2pdf` makes a PDF of pictures, `libreoffice --headless --writer --convert-to pdf --outdir "$FOLDER" "$PAGE"` one of a web page such as a report (**without `--writer` headings are lost**), `qpdf --rotate=+90` turns pages, `qpdf --password-file=<(echo "$KEY") --decrypt` opens locked ones with the `KEY` in `env`, and `pdfdetach -saveall` takes attached files out. Their Debian packages are `img2pdf`, `libreoffice-writer`, `qpdf` and `poppler-utils`.
 ---@class app.pdf
 app.pdf = {}
 
