@@ -62,7 +62,7 @@ QImage fineGrey(const QImage& picture)
         return quint16(std::lround(most
             * (light <= 0.0031308 ? light * 12.92 : 1.055 * std::pow(light, 1 / 2.4) - 0.055)));
     };
-    const auto colors = picture.convertToFormat(QImage::Format_RGBA64);
+    const auto colors = picture.convertToFormat(QImage::Format_RGBX64);
     auto grey = picture.convertToFormat(QImage::Format_Grayscale16);
     for (int y = 0; y < grey.height(); ++y) {
         const auto* color = reinterpret_cast<const QRgba64*>(colors.constScanLine(y));
