@@ -19,6 +19,8 @@ app.window = {}
 ---@field pid? integer the program's process; `focused` doesn't tell it
 
 ---Which window is meant: what `list` or `focused` has answered, as long as that window is open and whatever its title is now; or a part of its title, or a table with what is known of it. Small and capital letters don't matter there, and **the first that fits is taken**.
+---
+---A window that was closed is never found by its answer. To place those of a layout that is kept for another day, pass only `{ app = window.app, title = window.title }`.
 ---@alias app.window.Designator string|{ pid?: integer, app?: string, title?: string }
 
 ---@class app.window.ListOptions
