@@ -77,7 +77,7 @@ function app.application.isRunning(bundleId) end
 ---@class app.application.LaunchOptions
 ---@field arguments? string[] for its command line, such as files to open. Without any, one that runs already comes to the front; with some it is started once more. For a program in a terminal, such as `vim`, only files. Applications from Flatpak can read most files only when there is nothing else in the list
 ---@field background? boolean leaves the keys to the window in use; `false` unless given
----@field hide? boolean the same, and minimises the new window; `false` unless given
+---@field hide? boolean the same, and minimises the window when it is new; `false` unless given
 
 ---Starts an application, and waits for its window for up to 5 seconds. **Office programs and browsers can take longer,** and what you type then goes to the window before: wait until `frontmost` answers the new one.
 ---```lua

@@ -110,9 +110,9 @@ void keepBehind(const ApplicationLaunch& launch, const QSet<quint32>& known,
     while (Clock::now() - lastChange < quiet && Clock::now() - start < longest) {
         const auto active = desktop.activeWindow();
         bool hasKeys = !active;
-        for (const auto& window : newWindows(launch.application, known)) {
+        for (const auto& window : newWindows(launch.application, {})) {
             hasKeys = hasKeys || (window.id == active && active != inUse);
-            if (launch.isHidden && !window.isMinimized) {
+            if (launch.isHidden && !window.isMinimized && !known.contains(window.id)) {
                 WindowControl::shared().minimize(window);
                 lastChange = Clock::now();
             }
@@ -209,8 +209,11 @@ bool run(const ApplicationLaunch& launch)
         return true;
 
     QSet<quint32> known;
-    for (const auto& window : ordinaryWindows())
-        known.insert(window.id);
+    for (const auto& window : ordinaryWindows()) {
+        // One that comes back with a file counts as new.
+        if (!already || !window.isMinimized)
+            known.insert(window.id);
+    }
     const auto before = shownNow();
     const auto inUse = before.first;
     requireProgram(launch.application);
@@ -227,14 +230,10 @@ bool run(const ApplicationLaunch& launch)
     // It may show what it was handed in the window that it has.
     if (already && !launch.arguments.isEmpty()) {
         const bool isInFront = waitForKeys(launch, {}, before);
-        const bool hasNewWindow = !newWindows(launch.application, known).isEmpty();
-        if (launch.isInBackground && !launch.isHidden)
-            keepBehind(launch, {}, inUse);
-        // The user may work in the others.
-        else if (launch.isHidden && (hasNewWindow || !isInFront))
+        if (keepsKeys)
             keepBehind(launch, known, inUse);
         // Minimised windows often stay so.
-        else if (launch.isHidden || !isInFront)
+        else if (!isInFront)
             showRunning(launch, *already);
         return true;
     }
