@@ -18,6 +18,7 @@
 
 #include <QFileInfo>
 #include <sqlite3.h>
+#include <utility>
 
 namespace {
 
@@ -295,8 +296,13 @@ void AppDatabase::followReplacedFile()
     if (!m_connection && !m_isAwaited)
         return;
     const auto file = Files::attributes(m_file);
-    if (!file || (m_connection && m_connection->isTo(*file)))
+    if (!file || (m_connection && m_connection->isTo(*file) && !m_hasDiskFailed))
         return;
+    // Closed first: two connections to one file would share what the old one can't use any more.
+    if (std::exchange(m_hasDiskFailed, false)) {
+        m_connection.reset();
+        m_isAwaited = true;
+    }
     try {
         const FileLock lock(lockFile());
         if (Files::exists(m_file))
@@ -312,6 +318,19 @@ void AppDatabase::throwUnlessOpen() const
         throw AppError(errorDomain, -1, "Database not open");
 }
 
+void AppDatabase::useConnection(const std::function<void()>& work)
+{
+    try {
+        translatingErrors(m_connection->database.getHandle(), work);
+    } catch (const AppError& error) {
+        // A share that comes back doesn't know the files any more that were open.
+        constexpr int plainCode = 0xff;
+        if (error.domain() == "SQLite" && (error.code() & plainCode) == SQLITE_IOERR)
+            m_hasDiskFailed = true;
+        throw;
+    }
+}
+
 void AppDatabase::runBlock(Access access, const std::function<void(SQLite::Database&)>& block)
 {
     Turn turn(*this);
@@ -325,7 +344,7 @@ void AppDatabase::runBlock(Access access, const std::function<void(SQLite::Datab
         && Files::isFolder(QFileInfo(m_file).path()))
         throw AppError(
             errorDomain, -1, localized("数据库文件已被删除。请重新打开程序，它会从默认菜单开始。"));
-    translatingErrors(m_connection->database.getHandle(), [&] {
+    useConnection([&] {
         SQLite::Transaction transaction(m_connection->database,
             access == Access::Write ? SQLite::TransactionBehavior::IMMEDIATE
                                     : SQLite::TransactionBehavior::DEFERRED);
@@ -341,8 +360,7 @@ void AppDatabase::writeSnapshot(const QString& path)
     if (!m_connection)
         Log::error("[AppDatabase] writeSnapshot called but database is not open");
     throwUnlessOpen();
-    translatingErrors(
-        m_connection->database.getHandle(), [&] { copyDatabase(m_connection->database, path); });
+    useConnection([&] { copyDatabase(m_connection->database, path); });
 }
 
 void AppDatabase::checkFile(const QString& path)

@@ -107,6 +107,8 @@ private:
     /// Those that every statement of the program can count on.
     static bool hasAllColumns(SQLite::Database& database);
     void followReplacedFile();
+    /// Notices when the disk fails.
+    void useConnection(const std::function<void()>& work);
 
     const QString m_file;
     const QString m_seedFile;
@@ -118,4 +120,6 @@ private:
     std::unique_ptr<Connection> m_connection;
     /// The next use opens the file: `open()` has failed, or nobody needed it for a while.
     bool m_isAwaited = false;
+    /// The next use opens the file anew, when it is there.
+    bool m_hasDiskFailed = false;
 };

@@ -4,6 +4,7 @@
 #include "Core/Data/PreferencesManager.h"
 #include "Core/Data/Sql.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/MemoryDisk.h"
@@ -13,7 +14,9 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
+#include <fcntl.h>
 #include <iostream>
+#include <QDir>
 #include <QProcess>
 #include <QScopeGuard>
 #include <QTest>
@@ -468,6 +471,26 @@ private Q_SLOTS:
         const AppDatabase database(file, seed(), nothingInstalled);
         QTRY_COMPARE(reason, "数据库所在的磁盘没有响应。它可能已断开或损坏。");
         AppDatabase::setOpenFailureHandler({});
+    }
+
+    /// As a home folder on a server after its connection was lost.
+    void diskThatComesBack()
+    {
+        const TestContainer container;
+        const auto file = container.path("share.db");
+        AppDatabase database(file, seed(), nothingInstalled);
+        const auto makeTable = [](SQLite::Database& connection) {
+            connection.exec("CREATE TABLE news AS SELECT 'saved' AS state");
+        };
+        const FileDescriptor folder(open("/", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        for (const auto& number : QDir("/proc/self/fd").entryList(QDir::Files | QDir::System)) {
+            const auto opened = Files::linkDestination("/proc/self/fd/" + number);
+            if (opened == file || opened == file + "-wal")
+                dup3(folder.number(), number.toInt(), O_CLOEXEC);
+        }
+        QVERIFY_THROWS_EXCEPTION(AppError, database.write(makeTable));
+        database.write(makeTable);
+        QCOMPARE(answer(database, "SELECT state FROM news"), "saved");
     }
 
     void deletedFileTakesNothing()
