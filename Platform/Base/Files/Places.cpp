@@ -27,7 +27,7 @@ namespace {
 bool isAt(const QString& path, const FileAttributes& item)
 {
     struct statx info;
-    constexpr int flags = AT_SYMLINK_NOFOLLOW | AT_STATX_DONT_SYNC;
+    constexpr int flags = AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT | AT_STATX_DONT_SYNC;
     return statx(AT_FDCWD, pathBytes(path).constData(), flags, STATX_INO, &info) == 0
         && makedev(info.stx_dev_major, info.stx_dev_minor) == item.device
         && info.stx_ino == item.inode;
