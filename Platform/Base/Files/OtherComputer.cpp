@@ -23,10 +23,11 @@ bool isOnStick(const QString& path)
 /// Hidden files don't count: sync programs mark folders with them.
 bool hasContents(const QString& folder) { return !QDir(folder).isEmpty(); }
 
-/// Not behind a colon: there it may be that of a server.
+/// Behind a colon only in an address or a list of folders: elsewhere it may be that of a server.
 QRegularExpression mentionOf(const QString& home)
 {
-    return QRegularExpression("(?<![\\w:/.~-])" + QRegularExpression::escape(home) + "(?![\\w.-])",
+    return QRegularExpression(R"((?:(?<![\w:/.~-])|(?:file://|PATH\}?:|/[^\s:'"]*:)\K))"
+            + QRegularExpression::escape(home) + "(?![\\w.-])",
         QRegularExpression::UseUnicodePropertiesOption);
 }
 

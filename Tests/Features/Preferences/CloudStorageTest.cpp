@@ -469,7 +469,8 @@ return Tool
         work.targetPath = "~/Downloads/Work";
         work.scriptType = "/home/anna/python/bin/python3";
         work.scriptEnvPath = "PATH='/home/anna/Downloads/My Tools':$PATH";
-        work.scriptContent = "cp '/home/anna/a' /home/anna; scp nas:/home/anna/b /home/annabel";
+        work.scriptContent = "cp '/home/anna/a' /home/anna; scp nas:/home/anna/b /home/annabel; "
+                             "PATH=$PATH:/home/anna/b:/home/anna/c";
         Preferences::shellEnvironment.setValue("A=1\nPATH=~/bin:~/Templates/bin");
         MenuManager::shared().save(work);
         MenuItem paint("Paint", ActionType::openWith);
@@ -588,7 +589,8 @@ return Tool
         QCOMPARE(restored["~/下载/Work"].scriptType, bob + "/python/bin/python3");
         QCOMPARE(restored["~/下载/Work"].scriptEnvPath, "PATH='" + bob + "/下载/My Tools':$PATH");
         QCOMPARE(restored["~/下载/Work"].scriptContent,
-            "cp '" + bob + "/a' " + bob + "; scp nas:/home/anna/b /home/annabel");
+            "cp '" + bob + "/a' " + bob + "; scp nas:/home/anna/b /home/annabel; PATH=$PATH:" + bob
+                + "/b:" + bob + "/c");
         QCOMPARE(Preferences::shellEnvironment.value(), "A=1\nPATH=~/bin:~/模板/bin");
         QCOMPARE(restored["~/下载/Music"].parentMenuId, restored["~/下载"].id);
         QCOMPARE(restored["/media/bob/Stick"].actionTarget, bob + "/下载/Paint.AppImage");
