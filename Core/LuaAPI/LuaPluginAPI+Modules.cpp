@@ -102,7 +102,7 @@ bool asksPeople(const LuaAPIModule& module)
 bool failsInSilence(const LuaAPIModule& module)
 {
     static const QStringList others { "app.hotkey", "app.notification", "app.progress",
-        "app.timer" };
+        "app.statusbar", "app.timer", "app.watcher", "app.webview" };
     return asksPeople(module) || others.contains(module.path);
 }
 
