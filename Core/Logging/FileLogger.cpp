@@ -54,8 +54,12 @@ void FileLogger::append(const QString& key, const QString& content)
         rotate(path);
         file = openFile(path);
     }
-    if (file)
-        file->write(bytes);
+    if (!file || file->write(bytes) >= 0)
+        return;
+    // A share that was away doesn't know the open file any more.
+    m_files.erase(path);
+    if (auto* reopened = openFile(path))
+        reopened->write(bytes);
 }
 
 QString FileLogger::read(const QString& key, int lastLines) const

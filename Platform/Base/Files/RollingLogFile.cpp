@@ -24,7 +24,12 @@ void RollingLogFile::write(const QString& line, const QDateTime& time)
         open(time);
     if (m_file.size() > m_largestSize)
         dropOldLines();
-    m_file.write((line + '\n').toUtf8());
+    const auto bytes = (line + '\n').toUtf8();
+    if (m_file.write(bytes) >= 0)
+        return;
+    // A share that was away doesn't know the open file any more.
+    open(time);
+    m_file.write(bytes);
 }
 
 void RollingLogFile::open(const QDateTime& time)

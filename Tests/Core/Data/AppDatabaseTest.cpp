@@ -4,9 +4,9 @@
 #include "Core/Data/PreferencesManager.h"
 #include "Core/Data/Sql.h"
 #include "Platform/Base/Bundle.h"
-#include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
 #include "Tests/Support/LogRecorder.h"
+#include "Tests/Support/LostFiles.h"
 #include "Tests/Support/MemoryDisk.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/TestContainer.h"
@@ -14,9 +14,7 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdio>
-#include <fcntl.h>
 #include <iostream>
-#include <QDir>
 #include <QProcess>
 #include <QScopeGuard>
 #include <QTest>
@@ -482,12 +480,7 @@ private Q_SLOTS:
         const auto makeTable = [](SQLite::Database& connection) {
             connection.exec("CREATE TABLE news AS SELECT 'saved' AS state");
         };
-        const FileDescriptor folder(open("/", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        for (const auto& number : QDir("/proc/self/fd").entryList(QDir::Files | QDir::System)) {
-            const auto opened = Files::linkDestination("/proc/self/fd/" + number);
-            if (opened == file || opened == file + "-wal")
-                dup3(folder.number(), number.toInt(), O_CLOEXEC);
-        }
+        loseOpenFiles({ file, file + "-wal" });
         QVERIFY_THROWS_EXCEPTION(AppError, database.write(makeTable));
         database.write(makeTable);
         QCOMPARE(answer(database, "SELECT state FROM news"), "saved");

@@ -3,6 +3,7 @@
 #include "Core/Logging/LogManager.h"
 #include "Core/Logging/ScriptLogger.h"
 #include "Platform/Base/Files/RollingLogFile.h"
+#include "Tests/Support/LostFiles.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <QDir>
@@ -159,6 +160,24 @@ private Q_SLOTS:
         logger.append("key", "first\n");
         logger.append("key", "second\n");
         QCOMPARE(contents(path), "first\nsecond\n");
+    }
+
+    void aShareThatComesBack()
+    {
+        const TestContainer container;
+        FileLogger texts("Texts");
+        RollingLogFile program(container.path("Logs"), "Program");
+        const QDateTime time({ 2025, 3, 1 }, QTime(9, 0));
+        const auto programLog = container.path("Logs/Program 2025-03-01 09-00-00.log");
+        const auto write = [&](const QString& line) {
+            texts.append("text", line + '\n');
+            program.write(line, time);
+        };
+        write("before");
+        loseOpenFiles({ texts.filePath("text"), programLog });
+        write("after");
+        QCOMPARE(texts.read("text"), "before\nafter\n");
+        QCOMPARE(contents(programLog), "before\nafter\n");
     }
 
     void lastLines_data()
