@@ -241,10 +241,14 @@ void checkTranslations(const QString& folder)
     }
 }
 
+/// Null when it can't be read: people also change the installed one.
 Value manifestIn(const QString& folder)
 {
-    const auto file = folder + "/plugin.json";
-    return Files::exists(file) ? Json::parse(Files::contents(file)) : Value();
+    try {
+        return Json::parse(Files::contents(folder + "/plugin.json"));
+    } catch (const AppError&) {
+        return {};
+    }
 }
 
 /// Tells whoever has copied another plugin and kept its id, or looks for a new entry in the menu.
