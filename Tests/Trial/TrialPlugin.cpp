@@ -147,15 +147,20 @@ void nameMissingFunctions(PluginEnvironment& environment)
 /// The application finds `onLoad` by its name, and passes over an `onload`.
 void nameMisspeltFunctions(LuaEngine& engine)
 {
-    const auto own = engine.execute("local names = {} for name in pairs(getmetatable("
-                                    "_PluginInstance).__index) do names[#names + 1] = name end "
-                                    "return names");
+    // Some plugins make their instance themselves.
+    const auto own = engine.execute("local class = (getmetatable(_PluginInstance) or {}).__index "
+                                    "local names = {} for name in pairs(type(class) == 'table' "
+                                    "and class or _PluginInstance) do "
+                                    "names[#names + 1] = tostring(name) end return names");
     const auto names = own.textList().value_or(QStringList());
     static const QStringList calledNames { "init", "onLoad", "onUnload", "onInstall", "onUpdate",
         "onUninstall", "getMenuTitle" };
     for (const auto& called : calledNames) {
+        // Others like it may be the plugin's own.
+        if (names.contains(called))
+            continue;
         for (const auto& name : names) {
-            if (name != called && name.compare(called, Qt::CaseInsensitive) == 0)
+            if (name.compare(called, Qt::CaseInsensitive) == 0)
                 fprintf(stderr, "The function “%s” never runs. It has to be called “%s”\n",
                     qUtf8Printable(name), qUtf8Printable(called));
         }
@@ -252,18 +257,18 @@ Value manifestIn(const QString& folder)
 }
 
 /// Tells whoever has copied another plugin and kept its id, or looks for a new entry in the menu.
-void printChanges(const Value& before, const Value& now)
+void printChanges(const QString& oldName, const Value& oldManifest, const Plugin& plugin)
 {
-    const auto name = before["name"].text();
-    if (name && name != now["name"].text()) {
+    if (oldManifest.isNull())
+        return;
+    if (oldName != plugin.localizedName())
         fprintf(stderr,
-            "It has taken the place of “%s”, which had the same id. Each plugin needs an id of its "
-            "own\n",
-            qUtf8Printable(*name));
-    } else if (name && before["menus"] != now["menus"]) {
+            "It has taken the place of “%s”. If that was another plugin, this one needs an id of "
+            "its own\n",
+            qUtf8Printable(oldName));
+    if (oldManifest["menus"] != manifestIn(plugin.installPath)["menus"])
         fprintf(stderr,
             "What has changed in “menus” waits in the library at the left of the main window\n");
-    }
 }
 
 /// Installs a folder, signed with the key, or an archive as it is. An installed plugin is
@@ -285,12 +290,13 @@ int add(const QString& path, const QString& keyFile)
     // Else the menu would go on with the keys when they are mended.
     checkTranslations(offered.installPath);
     const auto installed = metadata ? plugins.getPlugin(metadata->id) : std::nullopt;
-    const auto before = installed ? manifestIn(installed->installPath) : Value();
+    const auto oldManifest = installed ? manifestIn(installed->installPath) : Value();
+    const auto oldName = installed ? installed->localizedName() : QString();
     const auto plugin
         = installed ? plugins.updatePlugin(metadata->id, source) : plugins.installPlugin(source);
     announceNewMenus();
     puts(qUtf8Printable(plugin.id + ' ' + plugin.version));
-    printChanges(before, manifestIn(plugin.installPath));
+    printChanges(oldName, oldManifest, plugin);
     // As after a crash. Its entries don't appear then.
     if (!plugin.enabled) {
         const PluginLoadError disabled(plugin.id, PluginLoadError::Disabled);
