@@ -153,8 +153,11 @@ WebPage::WebPage(
 void WebPage::loadAddress(const QUrl& url)
 {
     // The user may go back to the text that was there before.
-    if (isEmptyPage(url))
+    if (isEmptyPage(url)) {
         m_html.reset();
+        // No script of ours begins with it.
+        m_isWritten = false;
+    }
     m_isTextNew = false;
     begin(url);
 }
@@ -356,10 +359,12 @@ void WebPage::finish(const QVariant& result)
 void WebPage::crashed()
 {
     m_hasCrashed = true;
+    m_isWritten = false;
     m_load = Load::None;
     m_isLoading = false;
     m_isRunning = false;
     m_patience.stop();
+    m_loaded();
     for (const auto& script : std::exchange(m_scripts, {}))
         script.done(failure("The web page has crashed"));
 }

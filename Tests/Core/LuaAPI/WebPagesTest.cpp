@@ -151,6 +151,38 @@ private Q_SLOTS:
         QTRY_VERIFY(!session.prevented);
     }
 
+    void quittingAsksAboutWhatIsWrittenInAPage_data()
+    {
+        QTest::addColumn<QString>("act");
+        QTest::addColumn<bool>("isThere");
+        QTest::newRow("part") << "page:eval(\"location.hash = 'part'\")" << true;
+        QTest::newRow("download") << "page:loadURL('%1')" << true;
+        QTest::newRow("unreachable page") << "page:loadURL('http://127.0.0.1:1/')" << false;
+        QTest::newRow("empty page") << "page:loadURL('about:blank')" << false;
+        QTest::newRow("other text") << "page:loadHTML('other')" << false;
+        QTest::newRow("crash") << "page:loadURL('chrome://crash')" << false;
+    }
+
+    void quittingAsksAboutWhatIsWrittenInAPage()
+    {
+        QFETCH(QString, act);
+        QFETCH(bool, isThere);
+        const HttpServer server([](const HttpServer::Request&) {
+            return HttpServer::Answer { .body = "PK",
+                .headers = "Content-Type: application/zip\r\n" };
+        });
+        m_sandbox->run(
+            "page:loadHTML('<input id=name>') page:eval(\"document.getElementById('name').focus();"
+            " document.execCommand('insertText', false, 'Lina')\")");
+        QTRY_VERIFY(WebPages::shared().isAnyKeptOpen());
+        m_sandbox->run(act.replace("%1", server.url("/")));
+        // Waits for the end of the load.
+        const auto text = m_sandbox->result(
+            "return page:eval(\"(document.getElementById('name') || {}).value\")");
+        QCOMPARE(text == "\"Lina\"", isThere);
+        QTRY_COMPARE(WebPages::shared().isAnyKeptOpen(), isThere);
+    }
+
     void closedPagesLeaveRoom()
     {
         m_sandbox->run("for _ = 1, 4 do app.webview.open {} end");
