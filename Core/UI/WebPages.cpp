@@ -18,8 +18,6 @@ struct WebPages::Window {
     /// closes.
     std::shared_ptr<void> logoutWarning = {};
     std::unique_ptr<WebPanels::Panel> panel = {};
-    /// Runs when a load has ended, once.
-    std::function<void()> loadCompletion = {};
 };
 
 namespace {
@@ -71,12 +69,8 @@ QString WebPages::open(const WebPanels::Options& options, const QString& owner)
             info->isClosable = options.isClosable;
             info->logoutWarning = logoutWarning;
             const auto loaded = [weak = std::weak_ptr(info)] {
-                const auto info = weak.lock();
-                if (info)
+                if (const auto info = weak.lock())
                     info->isWritten = false;
-                if (const auto completion
-                    = info ? std::exchange(info->loadCompletion, {}) : std::function<void()>())
-                    completion();
             };
             const auto closed = [this, id, isOpen] {
                 isOpen.give(false);
