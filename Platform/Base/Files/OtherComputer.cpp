@@ -26,7 +26,7 @@ bool hasContents(const QString& folder) { return !QDir(folder).isEmpty(); }
 /// Behind a colon only in an address or a list of folders: elsewhere it may be that of a server.
 QRegularExpression mentionOf(const QString& home)
 {
-    return QRegularExpression(R"((?:(?<![\w:/.~-])|(?:file://|PATH\}?:|/[^\s:'"]*:)\K))"
+    return QRegularExpression(R"((?:(?<![\w:/.~-])|(?:file://|PATH\}?:|/[^\s:'"]*:|\G:)\K))"
             + QRegularExpression::escape(home) + "(?![\\w.-])",
         QRegularExpression::UseUnicodePropertiesOption);
 }

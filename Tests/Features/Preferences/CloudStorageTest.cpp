@@ -470,7 +470,7 @@ return Tool
         work.scriptType = "/home/anna/python/bin/python3";
         work.scriptEnvPath = "PATH='/home/anna/Downloads/My Tools':$PATH";
         work.scriptContent = "cp '/home/anna/a' /home/anna; scp nas:/home/anna/b /home/annabel; "
-                             "PATH=$PATH:/home/anna/b:/home/anna/c";
+                             "PATH=$PATH:/home/anna/b:/home/anna:/home/anna/c";
         Preferences::shellEnvironment.setValue("A=1\nPATH=~/bin:~/Templates/bin");
         MenuManager::shared().save(work);
         MenuItem paint("Paint", ActionType::openWith);
@@ -590,7 +590,7 @@ return Tool
         QCOMPARE(restored["~/下载/Work"].scriptEnvPath, "PATH='" + bob + "/下载/My Tools':$PATH");
         QCOMPARE(restored["~/下载/Work"].scriptContent,
             "cp '" + bob + "/a' " + bob + "; scp nas:/home/anna/b /home/annabel; PATH=$PATH:" + bob
-                + "/b:" + bob + "/c");
+                + "/b:" + bob + ":" + bob + "/c");
         QCOMPARE(Preferences::shellEnvironment.value(), "A=1\nPATH=~/bin:~/模板/bin");
         QCOMPARE(restored["~/下载/Music"].parentMenuId, restored["~/下载"].id);
         QCOMPARE(restored["/media/bob/Stick"].actionTarget, bob + "/下载/Paint.AppImage");
