@@ -1385,7 +1385,22 @@ return Tool
         QCOMPARE(itemsFor("root"), 0);
         QVERIFY(itemsFor("ask") > 0);
         QCOMPARE(consents.consent(pluginId, "shell"), std::nullopt);
+
+        // Their table ignores whoever takes the privilege back.
+        switchTo("B");
+        AppDatabase::shared().write([](SQLite::Database& database) {
+            database.exec("UPDATE menu_items SET exec_privilege = 'root'");
+            database.exec("ALTER TABLE menu_items ADD COLUMN guard AS "
+                          "(nullif(exec_privilege, 'ask')) NOT NULL ON CONFLICT IGNORE");
+        });
+        QCOMPARE(backup(), "");
+        const auto guarded = LastBackup::stored().identity;
+        for (const auto& folder : { documents(), separate() + '/' + guarded })
+            QCOMPARE(chown(qUtf8Printable(folder + "/Tevolta.db"), 1, 1), 0);
+        switchTo("A");
         QCOMPARE(restore(Missing::Refused, mine), "");
+        QVERIFY(restore(Missing::Refused, guarded) != "");
+        QCOMPARE(itemsFor("root"), 0);
     }
 
     void knowsTheNewestWhenTheClockWasSetBack()
