@@ -11,7 +11,6 @@
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
-#include "Platform/Base/Queues/LeavableWork.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/UserDefaults.h"
 
@@ -176,15 +175,6 @@ bool CloudStorage::isRestoreRegretted(const CloudBackups::Backup& newest) const
     return last.seen.contains(newest.identity)
         && std::abs(last.restoredAt.secsTo(QDateTime::currentDateTime())) < longest
         && last.restored == digestForRestore(BackupContents::foldersOfUser());
-}
-
-CloudParts::Backups CloudStorage::look(CloudParts::Backups (CloudParts::*where)() const) const
-{
-    const auto backups = std::make_shared<LeavableWork>()->outcome(
-        m_times.limit, [where] { return (CloudParts().*where)(); });
-    if (!backups)
-        throw CloudStorageError(CloudStorageError::NotAnswering);
-    return backups->value();
 }
 
 bool CloudStorage::isLastBackupGone() const

@@ -3,7 +3,7 @@
 #include "Features/Preferences/CloudParts.h"
 #include "Features/Preferences/CloudStorageError.h"
 #include "Features/Preferences/CloudTransfer.h"
-#include "Platform/Base/Queues/Outcome.h"
+#include "Platform/Base/Queues/LeavableWork.h"
 #include "Platform/Base/Queues/SerialQueue.h"
 
 #include <atomic>
@@ -71,6 +71,8 @@ public:
     QList<CloudBackups::Backup> restorableBackups() const;
     /// Throws when a backup is there, but its disk can't be read: it must not pass for none.
     void requireReadableBackups() const;
+    /// See CloudParts.
+    QString textOfHidden() const { return look(&CloudParts::textOfHidden); }
     /// Those that newer ones have replaced in the cloud folder, and what this computer had before
     /// its restores. Both for `restore()`, the newest first, and without what it has now.
     QList<CloudBackups::Backup> earlierBackups() const;
@@ -119,7 +121,14 @@ private:
     /// A failure, too, when the cloud folder has stopped answering.
     Outcome<void> outcomeOf(const std::function<void(LeavableWork& attempt)>& work);
     /// Throws when the cloud folder doesn't answer.
-    CloudParts::Backups look(CloudParts::Backups (CloudParts::*where)() const) const;
+    template <class Found> Found look(Found (CloudParts::*where)() const) const
+    {
+        const auto found = std::make_shared<LeavableWork>()->outcome(
+            m_times.limit, [where] { return (CloudParts().*where)(); });
+        if (!found)
+            throw CloudStorageError(CloudStorageError::NotAnswering);
+        return found->value();
+    }
 
     // CloudStorage+Backup.cpp
     void makeBackup(const QString& folder, Upload upload, const Progress& progress,

@@ -118,5 +118,5 @@ RestoreChoice RestoreChoice::withCloud()
     std::ranges::stable_partition(items, [](const Item& item) { return !item.isOfOther; });
     return { .items = items,
         .hasBackup = !backups.isEmpty() || !earlier.isEmpty(),
-        .failure = CloudParts().textOfHidden() };
+        .failure = storage.textOfHidden() };
 }
