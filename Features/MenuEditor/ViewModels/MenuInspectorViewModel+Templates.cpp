@@ -2,6 +2,7 @@
 #include "Core/Actions/FileTemplateManager.h"
 #include "Core/Actions/TransferProgress.h"
 #include "Core/Data/AppPaths.h"
+#include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Features/MenuEditor/ViewModels/MenuInspectorViewModel.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -10,16 +11,26 @@
 #include "Platform/Desktop/Dialogs/FilePanel.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Programs/Workspace.h"
+#include "Platform/Images/Pictures.h"
 
 #include <QFileInfo>
 
 namespace {
+
+const auto generalPicture = QStringLiteral("NewFile");
 
 /// What an item is called as long as nobody has named it.
 QString ownTitle(const QFileInfo& file)
 {
     const auto name = file.completeBaseName();
     return name.isEmpty() ? file.fileName() : name;
+}
+
+/// The supplied picture for files of its kind.
+QString pictureOf(const QFileInfo& file)
+{
+    const auto kind = file.suffix().toLower();
+    return Pictures::image(kind, 16).isNull() ? generalPicture : kind;
 }
 
 void setTemplate(MenuItem& item, const QString& path)
@@ -36,8 +47,18 @@ void setTemplate(MenuItem& item, const QString& path)
         item.fileExtension
             = file.suffix().isEmpty() ? std::nullopt : std::optional('.' + file.suffix());
     const auto title = displayTitle(item);
-    if (title == localized("新建文件") || title == ownTitle(former))
+    if (title == localized("新建文件") || title == ownTitle(former)
+        || PluginTitleLocalizer::isFactoryTitle(item.title, item.templateId))
         item.title = ownTitle(file);
+    const auto pictureType = item.iconType.value_or(IconType::defaultIcon);
+    const auto picture = pictureType == IconType::defaultIcon ? generalPicture
+        : pictureType == IconType::builtin                    ? item.iconPath.value_or(QString())
+                                                              : QString();
+    // One that somebody has chosen stays.
+    if (picture == generalPicture || picture == pictureOf(former)) {
+        item.iconType = IconType::builtin;
+        item.iconPath = pictureOf(file);
+    }
     item.actionTarget = file.fileName();
 }
 

@@ -428,6 +428,18 @@ private Q_SLOTS:
         const auto builtin = templates();
         QVERIFY(!builtin.isEmpty());
         RecordingWorkspace workspace;
+        const auto look = [&](const QString& file) {
+            form->useTemplate(file);
+            const auto item = form->formData.value();
+            return QStringList { item.title, item.iconType.value_or("-"),
+                item.iconPath.value_or("-") };
+        };
+        form->update(&MenuItem::title, "新建文件");
+        QCOMPARE(look("/t/Markdown.md"), QStringList({ "Markdown", "builtin", "md" }));
+        QCOMPARE(look("/t/Letter.odt"), QStringList({ "Letter", "builtin", "NewFile" }));
+        form->update(&MenuItem::iconPath, "Folder");
+        form->update(&MenuItem::title, "Report");
+        QCOMPARE(look("/t/Excel.xlsx"), QStringList({ "Report", "builtin", "Folder" }));
         form->useTemplate(builtin.first());
         form->showTemplatesFolder();
         QCOMPARE(workspace.lastCall(), "open " + AppPaths::templatesDirectory());
