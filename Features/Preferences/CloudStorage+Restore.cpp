@@ -62,6 +62,8 @@ void CloudStorage::requireReadableBackups() const
         if (backup.diskFailure)
             std::rethrow_exception(backup.diskFailure);
     }
+    if (const auto text = textOfHidden(); !text.isEmpty())
+        throw AppError("CloudStorage", 1, text);
 }
 
 QList<CloudBackups::Backup> CloudStorage::earlierBackups() const

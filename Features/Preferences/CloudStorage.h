@@ -69,7 +69,7 @@ public:
     /// The newest first, one of each computer, and then those of other users. Reads the cloud
     /// folder.
     QList<CloudBackups::Backup> restorableBackups() const;
-    /// Throws when a backup is there, but its disk can't be read: it must not pass for none.
+    /// Throws when a backup is there, but it or its disk can't be read: it must not pass for none.
     void requireReadableBackups() const;
     /// See CloudParts.
     QString textOfHidden() const { return look(&CloudParts::textOfHidden); }
