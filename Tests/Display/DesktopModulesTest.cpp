@@ -501,7 +501,8 @@ private Q_SLOTS:
         // Only the new window is hidden.
         const auto other = m_container.path("c.txt");
         Files::writeContents(other, "");
-        QCOMPARE(m_sandbox.result("app.application.launch(editor, { hide = true, arguments = {"
+        QCOMPARE(m_sandbox.result("app.application.launch(editor, { hide = true })"
+                                  " app.application.launch(editor, { hide = true, arguments = {"
                                   " '--opening-mode=window', [["
                      + other
                      + "]] } }) local hidden = {}"

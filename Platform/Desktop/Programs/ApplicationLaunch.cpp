@@ -191,10 +191,9 @@ void bringToFront(const ApplicationLaunch& launch, const QSet<quint32>& known,
 /// For one that runs already; false when it has no window to bring to the front.
 bool showRunning(const ApplicationLaunch& launch, const DesktopApplication& application)
 {
-    auto& applications = DesktopApplications::shared();
-    if (launch.isHidden)
-        return applications.hide(application);
-    return launch.isInBackground || applications.activate(application);
+    // The user may work in the windows that it has.
+    return launch.isHidden || launch.isInBackground
+        || DesktopApplications::shared().activate(application);
 }
 
 bool run(const ApplicationLaunch& launch)
