@@ -188,12 +188,14 @@ void bringToFront(const ApplicationLaunch& launch, const QSet<quint32>& known,
     waitForKeys(launch, known, before);
 }
 
-/// For one that runs already; false when it has no window to bring to the front.
+/// For one that runs already; false when it has no window, as a file manager that only shows the
+/// desktop.
 bool showRunning(const ApplicationLaunch& launch, const DesktopApplication& application)
 {
     // The user may work in the windows that it has.
-    return launch.isHidden || launch.isInBackground
-        || DesktopApplications::shared().activate(application);
+    if (launch.isHidden || launch.isInBackground)
+        return !XDisplay::hasAllWindows() || !newWindows(launch.application, {}).isEmpty();
+    return DesktopApplications::shared().activate(application);
 }
 
 bool run(const ApplicationLaunch& launch)
