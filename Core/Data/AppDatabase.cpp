@@ -101,6 +101,14 @@ void storeTextsAsRead(SQLite::Database& database)
         database.exec(command.toStdString());
 }
 
+/// A table that somebody has prepared may say "ON CONFLICT IGNORE": rights that are taken back, and
+/// plugins that are switched off, would stay as they were. The program's own never do.
+bool takesAllChanges(SQLite::Database& database)
+{
+    return !Sql::firstValue<int>(
+        Sql::statement(database, "SELECT 1 FROM sqlite_master WHERE sql LIKE '%ignore%'"));
+}
+
 /// Each new row gets a higher number. After the highest one there, a copy would take no more.
 bool hasNumbersLeft(SQLite::Database& database)
 {
@@ -373,7 +381,8 @@ void AppDatabase::checkFile(const QString& path)
             removeTriggersAndViews(database);
             storeTextsAsRead(database);
             migrate(database);
-            isSound = hasAllColumns(database) && hasNumbersLeft(database) && hasBottom(database);
+            isSound = takesAllChanges(database) && hasAllColumns(database)
+                && hasNumbersLeft(database) && hasBottom(database);
         }
     } catch (const SQLite::Exception& error) {
         // The file may be sound.

@@ -353,13 +353,11 @@ void ConfigurationReplacement::withdrawPermissions() const
 {
     auto database = openCopy(incomingFolder() + '/' + BackupContents::databaseName());
     database.exec("DELETE FROM plugin_consent");
-    // Items are also made of templates. A table that somebody has prepared may say that such a
-    // change is to be ignored.
+    // Items are also made of templates.
     for (const auto* table : { "menu_items", "menu_templates" })
         Sql::execute(database,
             qUtf8Printable(
-                QString("UPDATE OR ABORT %1 SET exec_privilege = ? WHERE exec_privilege = ?")
-                    .arg(table)),
+                QString("UPDATE %1 SET exec_privilege = ? WHERE exec_privilege = ?").arg(table)),
             ExecPrivilege::ask, ExecPrivilege::root);
 }
 

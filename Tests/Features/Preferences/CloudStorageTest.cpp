@@ -1399,7 +1399,7 @@ return Tool
             QCOMPARE(chown(qUtf8Printable(folder + "/Tevolta.db"), 1, 1), 0);
         switchTo("A");
         QCOMPARE(restore(Missing::Refused, mine), "");
-        QVERIFY(restore(Missing::Refused, guarded) != "");
+        QVERIFY(restore(Missing::Refused, guarded).contains("已损坏"));
         QCOMPARE(itemsFor("root"), 0);
     }
 
