@@ -112,6 +112,7 @@ void runStep(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const V
             "Task " + QString::number(task->id) + " failed: " + api.explained(error).text());
         task->error = error.text();
         task->takeBack();
+        api.tellWaitingForms(error);
         scheduler.setState(ThreadTaskState::Failed, task->id);
         return finish(api, task);
     }

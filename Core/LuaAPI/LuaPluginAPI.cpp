@@ -6,6 +6,7 @@
 #include "Core/Plugins/Plugin.h"
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginMetadata.h"
+#include "Core/UI/RemoteForms.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -145,6 +146,9 @@ void LuaPluginAPI::showFailure(const LuaError& error)
     const bool isEnding
         = (m_isGoing || m_engine->isAskedToEnd()) && m_engine->stage() != LuaEngine::Stage::Over;
     const auto failure = isEnding ? interruption() : explained(error);
+    // What was to fill them has failed, such as a timer.
+    if (!isEnding)
+        RemoteForms::shared().endAllLoading(pluginId());
     // A shortcut that is held fails again and again.
     if (!m_currentPlugin || !failure || m_showsFailure.exchange(true))
         return;
@@ -158,6 +162,14 @@ void LuaPluginAPI::showFailure(const LuaError& error)
             api->m_showsFailure = false;
     };
     MainQueue::post([=] { DesktopWindows::afterMenus([=] { alert.ask(nullptr, wasRead); }); });
+}
+
+void LuaPluginAPI::tellWaitingForms(const LuaError& error)
+{
+    RemoteForms::shared().endAllLoading(pluginId(), [weak = weak_from_this(), error] {
+        if (const auto api = weak.lock())
+            api->showFailure(error);
+    });
 }
 
 void LuaPluginAPI::postForUser(std::function<void()> task, ProgressPanel::Cancelling cancelling)

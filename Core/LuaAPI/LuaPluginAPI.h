@@ -147,6 +147,8 @@ public:
     void noteOnce(const QString& note);
     /// Shows why a callback has failed that carries out what the user has just asked for.
     void showFailure(const LuaError& error);
+    /// The same, but only while a form waits for what may have failed to come.
+    void tellWaitingForms(const LuaError& error);
     /// Runs what the user has just asked for when it is the plugin's turn. While the plugin still
     /// does something else, a panel says so; who cancels there takes it back. From any thread.
     void postForUser(std::function<void()> task,

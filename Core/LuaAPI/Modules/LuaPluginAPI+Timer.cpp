@@ -40,13 +40,16 @@ HandleRegistry<PluginTimer>& timers()
     return *registry;
 }
 
-/// Timers ask the plugin's pages what people write there, and these would take it for stored. One
-/// that fails again and again tells them once.
-void tellWhoeverWrites(LuaPluginAPI& api, const LuaError& error, bool isRepeated)
+/// Timers fill forms, and ask the plugin's pages what people write there, who would take it for
+/// stored. One that fails again and again tells them once.
+void tellWhoeverWaits(LuaPluginAPI& api, const LuaError& error, bool isRepeated)
 {
-    const bool isEnding = api.engine().isAskedToEnd();
-    if (!isRepeated && !isEnding && WebPages::shared().isAnyOpen(api.pluginId()))
+    if (isRepeated || api.engine().isAskedToEnd())
+        return;
+    if (WebPages::shared().isAnyOpen(api.pluginId()))
         api.showFailure(error);
+    else
+        api.tellWaitingForms(error);
 }
 
 /// On the plugin's queue. A timer that was stopped meanwhile does nothing.
@@ -64,7 +67,7 @@ void fire(const std::weak_ptr<LuaPluginAPI>& weak, qint64 plugin, const QString&
             error);
         const bool isRepeated = std::exchange(timer->hasFailed, true);
         if (const auto api = weak.lock())
-            tellWhoeverWrites(*api, error, isRepeated);
+            tellWhoeverWaits(*api, error, isRepeated);
     }
     if (!timer->repeats)
         timers().take(plugin, id);

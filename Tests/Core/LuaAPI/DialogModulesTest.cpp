@@ -187,17 +187,27 @@ private Q_SLOTS:
         QCOMPARE(alerts.asked().size(), 4);
     }
 
+    void peopleReadWhyAFormIsNotFilled_data()
+    {
+        QTest::addColumn<QString>("load");
+        QTest::newRow("at once") << "fail()";
+        QTest::newRow("task") << "app.thread.create(fail)";
+        QTest::newRow("timer") << "app.timer.after(1, fail)";
+    }
+
     void peopleReadWhyAFormIsNotFilled()
     {
+        QFETCH(const QString, load);
         ScriptedAlerts alerts;
         alerts.answerNext("好");
         PluginSandbox sandbox;
-        sandbox.run(R"lua(
-            app.dialog.form { title = "Branch",
-                fields = { { type = "select", id = "branch", label = "Branch", loading = true } },
-                onLoad = function() error("No repository", 0) end,
-                onSubmit = function(values) submitted = values end }
-        )lua");
+        sandbox.run("function fail() error('No repository', 0) end"
+                    " app.dialog.form { title = 'Branch',"
+                    " fields = { { type = 'select', id = 'branch', label = 'Branch',"
+                    " loading = true } }, onLoad = function() "
+            + load
+            + " end,"
+              " onSubmit = function(values) submitted = values end }");
         QTRY_VERIFY(!alerts.asked().isEmpty());
         QCOMPARE(alerts.asked().last().detail, "No repository");
         // What they have entered meanwhile isn't lost.
