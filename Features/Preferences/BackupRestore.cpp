@@ -18,6 +18,7 @@
 #include "Features/Preferences/ConfigurationReplacement.h"
 #include "Features/Preferences/ReplacedConfigurations.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
@@ -25,6 +26,7 @@
 #include <QDirIterator>
 #include <QFileInfo>
 #include <QMap>
+#include <QRegularExpression>
 #include <sys/stat.h>
 
 namespace {
@@ -111,6 +113,29 @@ QMap<QStringList, QString> itemsAsRoot()
     if (!titles.isEmpty() && !variables.trimmed().isEmpty())
         titles.insert({ variables }, localized("脚本环境"));
     return titles;
+}
+
+/// The titles of items whose scripts write out the home folder among these places of another
+/// computer, by these scripts.
+QMap<QStringList, QString> scriptsForOtherHome(const QStringList& places)
+{
+    const auto home = places.isEmpty() ? QString() : places.last();
+    if (home.isEmpty() || home == placesOfUser().last())
+        return {};
+    const QRegularExpression mention("(?<!\\w)" + QRegularExpression::escape(home) + "(?![\\w.-])",
+        QRegularExpression::UseUnicodePropertiesOption);
+    QMap<QStringList, QString> titles;
+    for (const auto& item : MenuManager::shared().fetchAll()) {
+        if (item.scriptContent && item.scriptContent->contains(mention))
+            titles.insert({ item.title, *item.scriptContent }, displayTitle(item));
+    }
+    return titles;
+}
+
+QStringList newTitles(QMap<QStringList, QString> titles, const QMap<QStringList, QString>& known)
+{
+    titles.removeIf([&](const auto& item) { return known.contains(item.key()); });
+    return titles.values();
 }
 
 QStringList pluginsAmong(const QStringList& paths)
@@ -250,15 +275,16 @@ CloudStorage::Restored restoreBackup(const QString& collected, const QString& id
     if (!isWhole || !leftOutLinks.isEmpty())
         replacement.makePlacesForPlugins();
     const auto knownAsRoot = itemsAsRoot();
+    const auto knownForOtherHome = scriptsForOtherHome(backup.places());
     putInPlace(replacement, there);
-    auto asRoot = itemsAsRoot();
-    asRoot.removeIf([&](const auto& item) { return knownAsRoot.contains(item.key()); });
     Log::info("Restore from iCloud completed successfully");
     return { .isPart = !isWhole,
         .incompletePlugins = pluginsAmong(missingItems),
         .switchedOffPlugins = switchedOff,
         .leftOutLinks = listed(leftOutLinks),
-        .newItemsAsRoot = asRoot.values() };
+        .newItemsAsRoot = newTitles(itemsAsRoot(), knownAsRoot),
+        .newScriptsForOtherHome
+        = newTitles(scriptsForOtherHome(backup.places()), knownForOtherHome) };
 }
 
 CloudStorage::Restored bringBackReplaced(const QString& folder)

@@ -105,8 +105,6 @@ void leadHere(SQLite::Database& database, OtherComputer there)
             // As the menu editor stores them.
             *path = path == &item.targetPath ? abbreviatingWithTilde(moved) : moved;
         }
-        if (item.scriptContent)
-            item.scriptContent = there.scriptHere(*item.scriptContent);
         if (item.scriptEnvPath)
             item.scriptEnvPath = pathsHere(*item.scriptEnvPath, there);
         if (item != before)

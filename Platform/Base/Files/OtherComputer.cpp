@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <QDir>
-#include <QRegularExpression>
 
 using namespace std::chrono_literals;
 
@@ -22,14 +21,6 @@ bool isOnStick(const QString& path)
 
 /// Hidden files don't count: sync programs mark folders with them.
 bool hasContents(const QString& folder) { return !QDir(folder).isEmpty(); }
-
-/// Behind a colon only in an address or a list of folders: elsewhere it may be that of a server.
-QRegularExpression mentionOf(const QString& home)
-{
-    return QRegularExpression(R"((?:(?<![\w:/.~-])|(?:file://|PATH\}?:|/[^\s:'"]*:|\G:)\K))"
-            + QRegularExpression::escape(home) + "(?![\\w.-])",
-        QRegularExpression::UseUnicodePropertiesOption);
-}
 
 /// Some systems mount sticks below "/media", others below "/run/media".
 QString onOtherSystem(const QString& path)
@@ -121,15 +112,6 @@ QString OtherComputer::pathHere(const QString& path)
     if (here == old)
         return path;
     return isAbbreviated ? abbreviatingWithTilde(here) : here;
-}
-
-QString OtherComputer::scriptHere(const QString& script) const
-{
-    const auto home = placesOfUser().last();
-    // One that knows both has been written for both.
-    if (m_home.isEmpty() || m_home == home || script.contains(mentionOf(home)))
-        return script;
-    return QString(script).replace(mentionOf(m_home), home);
 }
 
 QStringList OtherComputer::usualPaths(const QString& path) const

@@ -13,8 +13,6 @@ public:
     explicit OtherComputer(QStringList places, bool isThisOne = false);
 
     QString pathHere(const QString& path);
-    /// The same for the home folder where a script writes it out.
-    QString scriptHere(const QString& script) const;
 
 private:
     struct Place {

@@ -283,6 +283,7 @@ class CloudStorageTest : public QObject {
     }
     QString m_leftOutLinks;
     QStringList m_newItemsAsRoot;
+    QStringList m_newScriptsForOtherHome;
     QStringList m_switchedOffPlugins;
     void restore(CloudStorage& storage, const CloudStorage::Progress& progress,
         const CloudStorage::Completion& completion, Missing missing = Missing::Refused,
@@ -291,6 +292,8 @@ class CloudStorageTest : public QObject {
         const auto end = [this, completion](const Outcome<CloudStorage::Restored>& restored) {
             m_leftOutLinks = restored ? restored.value().leftOutLinks : QString();
             m_newItemsAsRoot = restored ? restored.value().newItemsAsRoot : QStringList();
+            m_newScriptsForOtherHome
+                = restored ? restored.value().newScriptsForOtherHome : QStringList();
             m_switchedOffPlugins = restored ? restored.value().switchedOffPlugins : QStringList();
             completion(restored.error());
         };
@@ -469,11 +472,12 @@ return Tool
         work.targetPath = "~/Downloads/Work";
         work.scriptType = "/home/anna/python/bin/python3";
         work.scriptEnvPath = "PATH='/home/anna/Downloads/My Tools':$PATH";
-        work.scriptContent = "cp '/home/anna/a' /home/anna; scp nas:/home/anna/b /home/annabel; "
-                             "PATH=$PATH:/home/anna/b:/home/anna:/home/anna/c";
+        // Only people know whether that is the home folder here or on the server.
+        work.scriptContent = "ssh nas 'ls /home/anna/in'";
         Preferences::shellEnvironment.setValue("A=1\nPATH=~/bin:~/Templates/bin");
-        MenuManager::shared().save(work);
+        auto changed = MenuManager::shared().save(work);
         MenuItem paint("Paint", ActionType::openWith);
+        paint.scriptContent = "ls /home/annabel /mnt/home/anna";
         paint.actionTarget = "/home/anna/Downloads/Paint.AppImage";
         paint.targetPath = "/media/anna/Stick";
         MenuManager::shared().save(paint);
@@ -575,6 +579,8 @@ return Tool
         otherPlaces[2] = bob + "/Dropbox";
         QCOMPARE(OtherComputer(otherPlaces).pathHere("~/Dropbox/Projects"), "~/Dropbox/Projects");
         Files::makeFolder(cloud() + "/Shared");
+        changed.scriptContent = "ls";
+        MenuManager::shared().save(changed);
         QCOMPARE(restore(), "");
         QCOMPARE(Files::requiredAttributes(program).permissions & 0100, 0100);
         QCOMPARE(Files::requiredAttributes(letter).permissions & 0111, 0);
@@ -588,9 +594,8 @@ return Tool
         QVERIFY(restored.contains("~/下载") && restored.contains("~/下载/Music"));
         QCOMPARE(restored["~/下载/Work"].scriptType, bob + "/python/bin/python3");
         QCOMPARE(restored["~/下载/Work"].scriptEnvPath, "PATH='" + bob + "/下载/My Tools':$PATH");
-        QCOMPARE(restored["~/下载/Work"].scriptContent,
-            "cp '" + bob + "/a' " + bob + "; scp nas:/home/anna/b /home/annabel; PATH=$PATH:" + bob
-                + "/b:" + bob + ":" + bob + "/c");
+        QCOMPARE(restored["~/下载/Work"].scriptContent, work.scriptContent);
+        QCOMPARE(m_newScriptsForOtherHome, QStringList("Work"));
         QCOMPARE(Preferences::shellEnvironment.value(), "A=1\nPATH=~/bin:~/模板/bin");
         QCOMPARE(restored["~/下载/Music"].parentMenuId, restored["~/下载"].id);
         QCOMPARE(restored["/media/bob/Stick"].actionTarget, bob + "/下载/Paint.AppImage");
@@ -611,7 +616,7 @@ return Tool
         QVERIFY(restored.contains("~/Downloads/Music"));
         QVERIFY(restored.contains(cloud() + "/Projects"));
         QCOMPARE(restored["/media/anna/Stick"].actionTarget, paint.actionTarget);
-        QCOMPARE(restored["~/Downloads/Work"].scriptContent, work.scriptContent);
+        QCOMPARE(m_newScriptsForOtherHome, QStringList());
         Files::remove(program);
         Files::remove(letter);
     }
