@@ -33,7 +33,8 @@ QString pictureOf(const QFileInfo& file)
     return Pictures::image(kind, 16).isNull() ? generalPicture : kind;
 }
 
-void setTemplate(MenuItem& item, const QString& path)
+/// The name is that of the file the template was made from: its copy may have got a number.
+void setTemplate(MenuItem& item, const QString& path, const QString& name)
 {
     const QFileInfo file(path);
     const auto extension = MenuItem::normalizeExtension(item.fileExtension.value_or(QString()));
@@ -49,7 +50,7 @@ void setTemplate(MenuItem& item, const QString& path)
     const auto title = displayTitle(item);
     if (title == localized("新建文件") || title == ownTitle(former)
         || PluginTitleLocalizer::isFactoryTitle(item.title, item.templateId))
-        item.title = ownTitle(file);
+        item.title = ownTitle(QFileInfo(name));
     const auto pictureType = item.iconType.value_or(IconType::defaultIcon);
     const auto picture = pictureType == IconType::defaultIcon ? generalPicture
         : pictureType == IconType::builtin                    ? item.iconPath.value_or(QString())
@@ -83,9 +84,11 @@ void MenuInspectorViewModel::lookForNewTemplates()
         loadTemplateList();
 }
 
-void MenuInspectorViewModel::useTemplate(const QString& path)
+void MenuInspectorViewModel::useTemplate(const QString& path) { useTemplate(path, path); }
+
+void MenuInspectorViewModel::useTemplate(const QString& path, const QString& name)
 {
-    formData.change([&](MenuItem& item) { setTemplate(item, path); });
+    formData.change([&](MenuItem& item) { setTemplate(item, path, name); });
     saveFormData();
 }
 
@@ -125,10 +128,10 @@ void MenuInspectorViewModel::importFile(const QString& file, QWidget* window)
             return;
         Log::info("[MenuInspectorViewModel] Imported template: ", name);
         if (const auto form = weak.lock(); form && !form->isClosed()) {
-            form->useTemplate(*path);
+            form->useTemplate(*path, name);
             form->loadTemplateList();
         } else if (const auto tree = menu.lock(); tree && id) {
-            tree->updateLeftItem(*id, [&](MenuItem& item) { setTemplate(item, *path); });
+            tree->updateLeftItem(*id, [&](MenuItem& item) { setTemplate(item, *path, name); });
         }
     };
     inBackground(window, copy, finish);

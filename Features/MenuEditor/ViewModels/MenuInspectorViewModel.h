@@ -52,4 +52,5 @@ private:
     void saveFolderPatterns(const std::optional<QStringList>& changed);
     void loadTemplateList();
     void importFile(const QString& file, QWidget* window);
+    void useTemplate(const QString& path, const QString& name);
 };

@@ -500,6 +500,15 @@ private Q_SLOTS:
             form->importTemplate(&owner);
             QTRY_COMPARE(form->formData.value().actionTarget, name);
         }
+        // The next year's letterhead.
+        form->formData.change([](MenuItem& item) {
+            item.title = "Letter";
+            item.actionTarget = "Letter.odt";
+        });
+        panels.chooseNext({ namesake });
+        form->importTemplate(&owner);
+        QTRY_COMPARE(form->formData.value().actionTarget.value_or({}), "Letter 3.odt");
+        QCOMPARE(form->formData.value().title, "Letter");
 
         const auto link = editor.files.path("Link.odt");
         Files::makeLink(link, "Letter.odt");
