@@ -2,6 +2,7 @@
 #include "Core/Actions/FileTemplateManager.h"
 #include "Core/Actions/TransferProgress.h"
 #include "Core/Data/AppPaths.h"
+#include "Core/Data/MenuTemplateManager.h"
 #include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Features/MenuEditor/ViewModels/MenuInspectorViewModel.h"
 #include "Platform/Base/Localized.h"
@@ -19,11 +20,20 @@ namespace {
 
 const auto generalPicture = QStringLiteral("NewFile");
 
-/// What an item is called as long as nobody has named it.
+/// What an item is called as long as nobody has named it: as in the library for supplied templates.
 QString ownTitle(const QFileInfo& file)
 {
+    for (const auto& supplied : MenuTemplateManager::shared().fetch(rawValue(MenuGroup::newFile))) {
+        if (supplied->builtin && supplied->actionTarget == file.fileName())
+            return supplied->title;
+    }
     const auto name = file.completeBaseName();
     return name.isEmpty() ? file.fileName() : name;
+}
+
+QString shownTitle(const QFileInfo& file)
+{
+    return PluginTitleLocalizer::localizedTitle(ownTitle(file), {}, {});
 }
 
 /// The supplied picture for files of its kind.
@@ -48,7 +58,7 @@ void setTemplate(MenuItem& item, const QString& path, const QString& name)
         item.fileExtension
             = file.suffix().isEmpty() ? std::nullopt : std::optional('.' + file.suffix());
     const auto title = displayTitle(item);
-    if (title == localized("新建文件") || title == ownTitle(former)
+    if (title == localized("新建文件") || title == shownTitle(former)
         || PluginTitleLocalizer::isFactoryTitle(item.title, item.templateId))
         item.title = ownTitle(QFileInfo(name));
     const auto pictureType = item.iconType.value_or(IconType::defaultIcon);

@@ -435,7 +435,7 @@ private Q_SLOTS:
                 item.iconPath.value_or("-") };
         };
         form->update(&MenuItem::title, "新建文件");
-        QCOMPARE(look("/t/Markdown.md"), QStringList({ "Markdown", "builtin", "md" }));
+        QCOMPARE(look("/t/Markdown.md"), QStringList({ "Markdown 文档", "builtin", "md" }));
         QCOMPARE(look("/t/Letter.odt"), QStringList({ "Letter", "builtin", "NewFile" }));
         form->update(&MenuItem::iconPath, "Folder");
         form->update(&MenuItem::title, "Report");
@@ -507,7 +507,7 @@ private Q_SLOTS:
         });
         panels.chooseNext({ namesake });
         form->importTemplate(&owner);
-        QTRY_COMPARE(form->formData.value().actionTarget.value_or({}), "Letter 3.odt");
+        QTRY_COMPARE(form->formData.value().actionTarget.value_or(QString()), "Letter 3.odt");
         QCOMPARE(form->formData.value().title, "Letter");
 
         const auto link = editor.files.path("Link.odt");

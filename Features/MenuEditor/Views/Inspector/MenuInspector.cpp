@@ -52,7 +52,8 @@ void MenuInspector::addDisplayPage()
     page.follow(&MenuItem::showOnFolders, showTiming);
     connect(timing, &QComboBox::activated, this,
         [this](int choice) { m_viewModel->setDisplayTiming(choice & 1, choice & 2); });
-    page.addCaptioned(localized("显示时机"), timing);
+    page.addCaptioned(localized("显示时机"), timing,
+        localized("选中的项目里有一个符合就会显示，其他选中的项目也会一并处理。"));
 
     new SelectionRules(SelectionRules::Kind::Files, m_viewModel, page);
     new SelectionRules(SelectionRules::Kind::Folders, m_viewModel, page);
