@@ -70,6 +70,25 @@ std::optional<MenuItem> InspectorViewModel::currentMenuItem() const
     return item;
 }
 
+void InspectorViewModel::beginRenaming()
+{
+    saveTyping();
+    if (const auto dataSource = m_dataSource.lock())
+        m_renaming = { formData.value().title, dataSource->undoManager().undoCount() };
+}
+
+bool InspectorViewModel::takeBackTitle()
+{
+    if (!m_renaming)
+        return false;
+    formData.change([this](MenuItem& item) { item.title = m_renaming->titleBefore; });
+    saveFormData();
+    const auto dataSource = m_dataSource.lock();
+    if (dataSource && !hasUnsavedChanges())
+        dataSource->undoManager().removeActionsSince(m_renaming->undoCountBefore);
+    return true;
+}
+
 void InspectorViewModel::chooseTargetFolder(const QString& folder)
 {
     const auto item = formData.value();

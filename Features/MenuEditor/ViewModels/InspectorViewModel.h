@@ -54,6 +54,12 @@ public:
         update(field, value);
         saveFormData();
     }
+    /// From now on the title can be taken back, until the renaming ends.
+    void beginRenaming();
+    void endRenaming() { m_renaming.reset(); }
+    /// Brings back the one of before and leaves no step of undo, also after pauses in the typing.
+    /// False when nobody is renaming the item.
+    bool takeBackTitle();
     /// Stores it. An item that nobody has given a name is called after its folder.
     void chooseTargetFolder(const QString& folder);
     /// Stores what has been changed since the last time. A failed change is tried again next time.
@@ -85,7 +91,13 @@ private:
     }
     template <class T> static qsizetype textLength(const T&) { return 0; }
 
+    struct Renaming {
+        QString titleBefore;
+        std::size_t undoCountBefore;
+    };
+
     std::weak_ptr<MenuDataSource> m_dataSource;
+    std::optional<Renaming> m_renaming;
     /// As the form was when it was last stored.
     MenuItem m_lastSavedItem;
     bool m_hasFailed = false;

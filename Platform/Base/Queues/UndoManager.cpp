@@ -102,4 +102,11 @@ void UndoManager::removeAllActions()
     m_wayBack.steps.clear();
 }
 
+void UndoManager::removeActionsSince(std::size_t undoCount)
+{
+    closeAction();
+    if (undoCount < m_undoActions.size())
+        m_undoActions.resize(undoCount);
+}
+
 void UndoManager::closeAction() { delete m_event; }

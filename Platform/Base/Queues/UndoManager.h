@@ -33,6 +33,9 @@ public:
     bool isRedoing() const { return m_activity == Activity::Redoing; }
 
     void removeAllActions();
+    /// Removes those that have come since there were so many: the user has taken them back in
+    /// another way.
+    void removeActionsSince(std::size_t undoCount);
 
 private:
     enum class Activity { None, Undoing, Redoing };

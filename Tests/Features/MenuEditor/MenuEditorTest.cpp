@@ -273,10 +273,15 @@ private Q_SLOTS:
         QTest::keyClick(window->focusWidget(), Qt::Key_Return);
         QTRY_COMPARE(window->focusWidget(), &editor.outline());
         QVERIFY(editor.row(editor.outline(), "Budget").isValid());
-        QTest::keyClick(window->focusWidget(), Qt::Key_F2);
+        const auto undoCount = editor.tree().undoManager().undoCount();
+        QTest::keyClick(window->windowHandle(), Qt::Key_F2);
+        QTRY_COMPARE(window->focusWidget(), editor.field("Budget"));
         QTest::keyClicks(window->focusWidget(), "x");
+        editor.clock.advance(1s);
+        QCOMPARE(editor.tree().undoManager().undoCount(), undoCount + 1);
         QTest::keyClick(window->focusWidget(), Qt::Key_Escape);
         QCOMPARE(window->focusWidget(), &editor.outline());
+        QCOMPARE(editor.tree().undoManager().undoCount(), undoCount);
         QVERIFY(editor.row(editor.outline(), "Budget").isValid());
 
         editor.controller.designer().designerView().createMenuItem(ActionType::script);

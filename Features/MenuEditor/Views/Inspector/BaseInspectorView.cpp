@@ -172,22 +172,15 @@ void BaseInspectorView::editTitle()
     showPageOf(*m_title);
     if (auto* list = window()->focusWidget(); list != m_title)
         m_wayBackFromTitle = list;
-    m_titleBefore = m_viewModel->formData.value().title;
+    m_viewModel->beginRenaming();
     m_title->setFocus();
     m_title->selectAll();
 }
 
-/// What was typed before may be longer, but nobody has deleted it: it gets no step of undo.
-void BaseInspectorView::changeTitle(const QString& title)
-{
-    m_viewModel->formData.change([&](MenuItem& item) { item.title = title; });
-}
-
 void BaseInspectorView::takeBackTitle()
 {
-    if (!m_titleBefore)
+    if (!m_viewModel->takeBackTitle())
         return;
-    changeTitle(*m_titleBefore);
     m_title->setText(displayTitle(m_viewModel->formData.value()));
     leaveTitle();
 }
@@ -250,7 +243,8 @@ QLineEdit* BaseInspectorView::makeTitleField()
         if (text.trimmed().isEmpty())
             m_viewModel->update(&MenuItem::title, m_titleBeforeTyping);
         else if (text == displayTitle(opened))
-            changeTitle(opened.title);
+            // What was typed before may be longer, but nobody has deleted it: no step of undo.
+            m_viewModel->formData.change([&](MenuItem& item) { item.title = opened.title; });
         else if (text != displayTitle(m_viewModel->formData.value()))
             m_viewModel->update(&MenuItem::title, text);
     });
@@ -267,7 +261,7 @@ QLineEdit* BaseInspectorView::makeTitleField()
         }
         m_titleBeforeTyping = m_viewModel->formData.value().title;
         m_viewModel->saveFormData();
-        m_titleBefore.reset();
+        m_viewModel->endRenaming();
     });
     connect(field, &QLineEdit::returnPressed, this, &BaseInspectorView::leaveTitle,
         Qt::QueuedConnection);

@@ -70,7 +70,6 @@ private:
     qsizetype changedField(const Typing& before) const;
     void placeCursor(qsizetype field, const Typing& before) const;
     QLineEdit* makeTitleField();
-    void changeTitle(const QString& title);
     /// Escape gives an item that is being renamed its name back, as in file managers.
     void takeBackTitle();
     void leaveTitle();
@@ -102,8 +101,6 @@ private:
     QTextEdit* m_script = nullptr;
     /// Return leads back to the list, as after a new name in a file manager.
     QPointer<QWidget> m_wayBackFromTitle;
-    /// While the item is renamed.
-    std::optional<QString> m_titleBefore;
     IconView* m_iconPreview = nullptr;
     QPushButton* m_iconButton = nullptr;
 };
