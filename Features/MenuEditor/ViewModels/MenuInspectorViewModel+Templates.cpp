@@ -15,6 +15,7 @@
 #include "Platform/Images/Pictures.h"
 
 #include <QFileInfo>
+#include <QRegularExpression>
 
 namespace {
 
@@ -31,9 +32,12 @@ QString ownTitle(const QFileInfo& file)
     return name.isEmpty() ? file.fileName() : name;
 }
 
-QString shownTitle(const QFileInfo& file)
+/// Is the item still called after its template, or after the file of which that is a numbered copy?
+bool isCalledAfter(const QFileInfo& file, const QString& title)
 {
-    return PluginTitleLocalizer::localizedTitle(ownTitle(file), {}, {});
+    static const QRegularExpression number(" \\d+$");
+    const auto own = PluginTitleLocalizer::localizedTitle(ownTitle(file), {}, {});
+    return title == own || title == QString(own).remove(number);
 }
 
 /// The supplied picture for files of its kind.
@@ -58,7 +62,7 @@ void setTemplate(MenuItem& item, const QString& path, const QString& name)
         item.fileExtension
             = file.suffix().isEmpty() ? std::nullopt : std::optional('.' + file.suffix());
     const auto title = displayTitle(item);
-    if (title == localized("新建文件") || title == shownTitle(former)
+    if (title == localized("新建文件") || isCalledAfter(former, title)
         || PluginTitleLocalizer::isFactoryTitle(item.title, item.templateId))
         item.title = ownTitle(QFileInfo(name));
     const auto pictureType = item.iconType.value_or(IconType::defaultIcon);

@@ -509,6 +509,8 @@ private Q_SLOTS:
         form->importTemplate(&owner);
         QTRY_COMPARE(form->formData.value().actionTarget.value_or(QString()), "Letter 3.odt");
         QCOMPARE(form->formData.value().title, "Letter");
+        form->useTemplate("/t/Minutes.odt");
+        QCOMPARE(form->formData.value().title, "Minutes");
 
         const auto link = editor.files.path("Link.odt");
         Files::makeLink(link, "Letter.odt");
