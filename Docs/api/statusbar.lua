@@ -4,7 +4,7 @@
 ---
 ---Where the panel shows no icons, as in GNOME without an extension for them, these aren't seen, and nothing fails.
 ---
----For a fixed entry there is an easier way: `"showInStatusBar": true` and `"showInContextMenu": false` in `plugin.json` put it into the program's own menu.
+---For a fixed entry there is an easier way: `"showInStatusBar": true` and `"showInContextMenu": false` in `plugin.json` put it into the program's own menu. That needs the panel's icons, too.
 ---@class app.statusbar
 app.statusbar = {}
 

@@ -19,6 +19,7 @@
 #include "Platform/Desktop/Panel/StatusIcon.h"
 #include "Platform/Desktop/Windows/KeptKeys.h"
 
+#include <algorithm>
 #include <QAccessible>
 #include <QCheckBox>
 #include <QGridLayout>
@@ -330,8 +331,8 @@ void PluginDetailViewController::showOverview(const PluginDetails& details)
 
 void PluginDetailViewController::showObstacles(const PluginDetails& details)
 {
-    const auto item = m_viewModel.displayItem.value();
-    const bool hasPanelMenu = item && item->isResident() && !details.contributedMenus.isEmpty();
+    const bool hasPanelMenu = std::ranges::any_of(details.contributedMenus,
+        [](const auto& menu) { return menu->showInStatusBar && !menu->showInContextMenu; });
     QStringList obstacles;
     if ((hasPanelMenu || asksForAny(details, { "statusbar" }))
         && !StatusIcon::shared().hasPanel().value())

@@ -1086,6 +1086,18 @@ private Q_SLOTS:
             std::make_shared<PluginDisplayItem>(installed.plugin, PluginDisplayItem::Templates()));
         QVERIFY(window.shown<QLabel>(
             SystemPermissionChecker::obstacle(SystemCapability::Accessibility)));
+
+        desktop.panelShowsIcons.setValue(false);
+        const InstalledPlugin other("com.example.snippets");
+        MenuTemplate snippet("Snippet", ActionType::plugin, /*builtin*/ false, /*sortOrder*/ 0);
+        for (const bool isForBothMenus : { true, false }) {
+            snippet.showInStatusBar = true;
+            snippet.showInContextMenu = isForBothMenus;
+            window.controller.detail().viewModel().displayItem.setValue(
+                std::make_shared<PluginDisplayItem>(other.plugin,
+                    PluginDisplayItem::Templates { std::make_shared<MenuTemplate>(snippet) }));
+            QCOMPARE(window.shown<QLabel>(noPanel) == nullptr, isForBothMenus);
+        }
     }
 
     void consents()
