@@ -61,6 +61,8 @@ void ExpandCollapseButton::toggle()
     } else {
         expandAll();
     }
+    // People lost their place in long menus. In the middle, a group also shows what is in it.
+    m_outline.scrollTo(m_outline.currentIndex(), QTreeView::PositionAtCenter);
     sayChangedControl(*this);
 }
 

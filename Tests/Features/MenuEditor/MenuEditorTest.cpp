@@ -880,6 +880,18 @@ private Q_SLOTS:
         QVERIFY(!editor.outline().isExpanded(editor.outline().model()->index(0, 0)));
     }
 
+    void theFoldingButtonKeepsThePlace()
+    {
+        Editor editor;
+        editor.controller.view()->resize(1000, 400);
+        auto& outline = editor.outline();
+        auto* button = editor.controller.designer().view()->findChild<ExpandCollapseButton*>();
+        editor.click(outline, outline.model()->index(outline.model()->rowCount() - 1, 0));
+        button->click();
+        button->click();
+        QVERIFY(outline.viewport()->rect().contains(outline.visualRect(outline.currentIndex())));
+    }
+
     void theFoldingButtonKnowsWhatWasDoneByHand()
     {
         Editor editor;
