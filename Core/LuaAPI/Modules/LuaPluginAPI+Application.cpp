@@ -3,8 +3,11 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/SystemPermissionChecker.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/FileAddress.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Files/UniformType.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Programs/ApplicationEvents.h"
 #include "Platform/Desktop/Programs/ApplicationLaunch.h"
 #include "Platform/Desktop/Programs/DefaultApplication.h"
@@ -202,10 +205,18 @@ LuaResult open(LuaPluginAPI&, const LuaArguments& arguments)
     if (isAddress && !address.isValid())
         return LuaResult::failure("Invalid URL: " + target);
     auto& workspace = Workspace::shared();
-    if (!(isAddress ? workspace.openURL(QString::fromLatin1(address.toEncoded()))
-                    : workspace.open(expandingTilde(target))))
-        return LuaResult::failure("Failed to open: " + target);
-    return true;
+    if (isAddress ? workspace.openURL(QString::fromLatin1(address.toEncoded()))
+                  : workspace.open(expandingTilde(target)))
+        return true;
+    const auto complaint = "Failed to open: " + target + ": ";
+    try {
+        const auto path = isAddress ? FileAddress::localPath(target) : expandingTilde(target);
+        if (path)
+            Files::requiredAttributes(*path);
+    } catch (const FileError& error) {
+        return LuaResult::failure(complaint + error.text());
+    }
+    return LuaResult::failure(complaint + localized("没有应用可以打开它。"));
 }
 
 /// Under Wayland applications that run can't be found either.

@@ -2,6 +2,7 @@
 #include "Core/Data/StoredTexts.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Desktop/Programs/Workspace.h"
@@ -16,7 +17,8 @@ LuaResult open(LuaPluginAPI&, const LuaArguments& arguments)
     if (!Files::isFound(path))
         return notFound(path);
     if (!Workspace::shared().open(path))
-        return LuaResult::failure("Failed to open: " + path);
+        return LuaResult::failure(
+            "Failed to open: " + path + ": " + localized("没有应用可以打开它。"));
     Log::debug("[LuaPluginAPI] File opened: ", path);
     return true;
 }

@@ -141,6 +141,13 @@ private Q_SLOTS:
         QTRY_COMPARE(workspace.lastCall().remove(m_folder), "reveal a");
         m_sandbox->run("app.application.open('https://example.com/?q=Size 5%2B')");
         QCOMPARE(workspace.lastCall(), "open https://example.com/?q=Size%205%2B");
+
+        workspace.startsApplications = false;
+        QCOMPARE(call("open(folder .. 'a')"), "\"Failed to open: a: 没有应用可以打开它。\"");
+        QCOMPARE(
+            m_sandbox->result(
+                "return short(select(2, app.application.open(folder .. 'b')).message)"),
+            "\"Failed to open: b: 「b」不存在。\"");
     }
 
     void picturesShowWholePages()
