@@ -112,7 +112,10 @@ void runStep(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const V
             "Task " + QString::number(task->id) + " failed: " + api.explained(error).text());
         task->error = error.text();
         task->takeBack();
-        api.tellWaitingForms(error);
+        if (task->work)
+            api.showFailure(error);
+        else
+            api.tellWaitingForms(error);
         scheduler.setState(ThreadTaskState::Failed, task->id);
         return finish(api, task);
     }

@@ -42,11 +42,13 @@ void closeProgress(qint64 plugin, const QString& id)
         RemoteProgress::shared().close(id);
 }
 
-/// The panel of a failed task would go as if the work were done.
+/// The panel of a failed task would go as if the work were done. One that an entry has begun tells
+/// by itself.
 void tellWhoeverWaits(const std::shared_ptr<LuaPluginAPI>& api,
     const std::shared_ptr<const ThreadTask>& task, const QString& id)
 {
-    if (api && task && !task->error.isEmpty() && activeProgresses().find(api->number(), id))
+    if (api && task && !task->work && !task->error.isEmpty()
+        && activeProgresses().find(api->number(), id))
         api->showFailure(LuaError::executionFailed(task->error));
 }
 

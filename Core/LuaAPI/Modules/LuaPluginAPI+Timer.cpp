@@ -40,13 +40,14 @@ HandleRegistry<PluginTimer>& timers()
     return *registry;
 }
 
-/// Timers fill forms, and ask the plugin's pages what people write there, who would take it for
-/// stored. One that fails again and again tells them once.
-void tellWhoeverWaits(LuaPluginAPI& api, const LuaError& error, bool isRepeated)
+/// Timers end what people have begun, fill forms, and ask the plugin's pages what people write
+/// there, who would take it for stored. One that fails again and again tells them once.
+void tellWhoeverWaits(
+    LuaPluginAPI& api, const LuaError& error, const PluginTimer& timer, bool isRepeated)
 {
     if (isRepeated || api.engine().isAskedToEnd())
         return;
-    if (WebPages::shared().isAnyOpen(api.pluginId()))
+    if (timer.work || WebPages::shared().isAnyOpen(api.pluginId()))
         api.showFailure(error);
     else
         api.tellWaitingForms(error);
@@ -67,7 +68,7 @@ void fire(const std::weak_ptr<LuaPluginAPI>& weak, qint64 plugin, const QString&
             error);
         const bool isRepeated = std::exchange(timer->hasFailed, true);
         if (const auto api = weak.lock())
-            tellWhoeverWaits(*api, error, isRepeated);
+            tellWhoeverWaits(*api, error, *timer, isRepeated);
     }
     if (!timer->repeats)
         timers().take(plugin, id);

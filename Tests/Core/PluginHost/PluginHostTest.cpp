@@ -453,6 +453,37 @@ private Q_SLOTS:
         QCOMPARE(m_alerts.asked().size(), questions + 1);
     }
 
+    void peopleReadWhyTheirWorkFailsLater_data()
+    {
+        QTest::addColumn<QString>("start");
+        QTest::newRow("task") << "app.thread.create(work)";
+        QTest::newRow("task with a panel")
+            << "app.thread.create(function() app.progress.create { title = 'Work' } work() end)";
+        QTest::newRow("timer") << "app.timer.after(0.01, work)";
+    }
+
+    void peopleReadWhyTheirWorkFailsLater()
+    {
+        QFETCH(const QString, start);
+        const InstalledPlugin plugin("test.publish",
+            R"(
+            local function work()
+                -- Nobody has begun this one.
+                app.thread.create(function() note("tried") error("Unasked", 0) end)
+                error("No server", 0)
+            end
+            self:registerHandler("go", function() )"
+                + start.toUtf8() + " end)",
+            R"(, "permissions": ["timer"])");
+        LuaPluginManager host;
+        const auto questions = m_alerts.asked().size();
+        m_alerts.answerNext("好");
+        run(host, "test.publish");
+        QTRY_VERIFY(plugin.notes().contains("tried"));
+        QTRY_COMPARE(m_alerts.asked().size(), questions + 1);
+        QCOMPARE(m_alerts.asked().last().detail, "No server");
+    }
+
     void aQuestionIsOpenOnceAndGoesWithItsPlugin()
     {
         // Both the click and the plugin itself want to know.
