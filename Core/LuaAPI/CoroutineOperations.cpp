@@ -98,6 +98,23 @@ void finish(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task)
     api.threadScheduler().finish(task);
 }
 
+/// Tells whoever waits for what the task was to bring. Others that look after the plugin's tasks
+/// may still collect the failure, and go on without it.
+void tellUnlessCollected(LuaPluginAPI& api, const std::shared_ptr<const ThreadTask>& task,
+    const LuaError& error, bool isAwaited)
+{
+    constexpr auto pause = std::chrono::seconds(2);
+    api.queue()->postAfter(pause, [=, weak = api.weak_from_this()] {
+        const auto api = weak.lock();
+        if (!api || !api->threadScheduler().task(task->id))
+            return;
+        if (api->threadScheduler().wasAskedWithin(pause))
+            tellUnlessCollected(*api, task, error, isAwaited);
+        else
+            api->tellWhoeverWaits(error, task->context.loadedForm(), isAwaited);
+    });
+}
+
 void runStep(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const Value::List& values)
 {
     auto& scheduler = api.threadScheduler();
@@ -112,10 +129,7 @@ void runStep(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const V
             "Task " + QString::number(task->id) + " failed: " + api.explained(error).text());
         task->error = error.text();
         task->takeBack();
-        if (task->work)
-            api.showFailure(error);
-        else
-            api.tellWaitingForms(error);
+        tellUnlessCollected(api, task, error, task->work != nullptr);
         scheduler.setState(ThreadTaskState::Failed, task->id);
         return finish(api, task);
     }

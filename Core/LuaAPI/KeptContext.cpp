@@ -7,14 +7,18 @@
 KeptContext::KeptContext(const LuaPluginAPI& api)
     : m_selectedFiles(api.selectedFiles())
     , m_currentDirectory(api.currentDirectory())
+    , m_loadedForm(api.loadedForm())
 {
 }
 
 void KeptContext::run(LuaPluginAPI& api, const std::function<void()>& code) const
 {
     const KeptContext others(api);
-    api.setContext(m_selectedFiles, m_currentDirectory);
-    const auto end
-        = qScopeGuard([&] { api.setContext(others.m_selectedFiles, others.m_currentDirectory); });
+    const auto take = [&](const KeptContext& context) {
+        api.setContext(context.m_selectedFiles, context.m_currentDirectory);
+        api.setLoadedForm(context.m_loadedForm);
+    };
+    take(*this);
+    const auto end = qScopeGuard([&] { take(others); });
     code();
 }

@@ -12,8 +12,12 @@ public:
     explicit KeptContext(const LuaPluginAPI& api);
     /// On the plugin's queue: runs what goes on with that.
     void run(LuaPluginAPI& api, const std::function<void()>& code) const;
+    /// The form that people see meanwhile, and that this is to fill.
+    void setLoadedForm(const QString& formId) { m_loadedForm = formId; }
+    QString loadedForm() const { return m_loadedForm; }
 
 private:
     QStringList m_selectedFiles;
     QString m_currentDirectory;
+    QString m_loadedForm;
 };

@@ -146,9 +146,6 @@ void LuaPluginAPI::showFailure(const LuaError& error)
     const bool isEnding
         = (m_isGoing || m_engine->isAskedToEnd()) && m_engine->stage() != LuaEngine::Stage::Over;
     const auto failure = isEnding ? interruption() : explained(error);
-    // What was to fill them has failed, such as a timer.
-    if (!isEnding)
-        RemoteForms::shared().endAllLoading(pluginId());
     // A shortcut that is held fails again and again.
     if (!m_currentPlugin || !failure || m_showsFailure.exchange(true))
         return;
@@ -164,12 +161,11 @@ void LuaPluginAPI::showFailure(const LuaError& error)
     MainQueue::post([=] { DesktopWindows::afterMenus([=] { alert.ask(nullptr, wasRead); }); });
 }
 
-void LuaPluginAPI::tellWaitingForms(const LuaError& error)
+void LuaPluginAPI::tellWhoeverWaits(
+    const LuaError& error, const QString& loadedForm, bool isAwaited)
 {
-    RemoteForms::shared().endAllLoading(pluginId(), [weak = weak_from_this(), error] {
-        if (const auto api = weak.lock())
-            api->showFailure(error);
-    });
+    if (RemoteForms::shared().endLoading(loadedForm) || isAwaited)
+        showFailure(error);
 }
 
 void LuaPluginAPI::postForUser(std::function<void()> task, ProgressPanel::Cancelling cancelling)

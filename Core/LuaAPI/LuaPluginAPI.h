@@ -81,6 +81,9 @@ public:
     /// Empty when the run names no folder.
     const QString& currentDirectory() const { return m_currentDirectory; }
     void setContext(QStringList selectedFiles, QString currentDirectory);
+    /// The form that the running function is to fill, if any.
+    const QString& loadedForm() const { return m_loadedForm; }
+    void setLoadedForm(const QString& formId) { m_loadedForm = formId; }
     /// "root" sends shell commands through the privileged helper; any other text means nothing.
     const QString& currentPrivilege() const { return m_currentPrivilege; }
     void setPrivilege(QString privilege) { m_currentPrivilege = std::move(privilege); }
@@ -147,8 +150,8 @@ public:
     void noteOnce(const QString& note);
     /// Shows why a callback has failed that carries out what the user has just asked for.
     void showFailure(const LuaError& error);
-    /// The same, but only while a form waits for what may have failed to come.
-    void tellWaitingForms(const LuaError& error);
+    /// The same for a task or timer, if it is awaited or was to fill a form that is still open.
+    void tellWhoeverWaits(const LuaError& error, const QString& loadedForm, bool isAwaited);
     /// Runs what the user has just asked for when it is the plugin's turn. While the plugin still
     /// does something else, a panel says so; who cancels there takes it back. From any thread.
     void postForUser(std::function<void()> task,
@@ -222,6 +225,7 @@ private:
 
     QStringList m_selectedFiles;
     QString m_currentDirectory;
+    QString m_loadedForm;
     QString m_currentPrivilege = QStringLiteral("normal");
     QSet<QString> m_refusedInRun;
     bool m_mayAsk = true;

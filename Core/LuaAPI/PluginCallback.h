@@ -15,6 +15,8 @@ public:
 
     /// Did the plugin give anything at all?
     bool isGiven() const { return !m_typeName.isEmpty(); }
+    /// People wait in this form for what it does and begins.
+    void setLoadedForm(const QString& formId) { m_context.setLoadedForm(formId); }
     /// From any thread: calls it when the plugin's queue is free. What fails is logged, and told to
     /// whoever wants to know.
     void post(const Value::List& arguments = {},

@@ -96,6 +96,11 @@ int ThreadScheduler::activeCount() const
         std::ranges::count_if(m_tasks, [](const auto& entry) { return entry.second->isActive(); }));
 }
 
+bool ThreadScheduler::wasAskedWithin(std::chrono::milliseconds time) const
+{
+    return std::chrono::steady_clock::now() - m_lastQuestion < time;
+}
+
 void ThreadScheduler::finish(const std::shared_ptr<ThreadTask>& task)
 {
     task->isFinished = true;

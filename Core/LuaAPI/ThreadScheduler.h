@@ -3,6 +3,7 @@
 #include "Core/LuaAPI/KeptContext.h"
 #include "Platform/Base/Values/Value.h"
 
+#include <chrono>
 #include <functional>
 #include <map>
 #include <memory>
@@ -57,6 +58,9 @@ public:
     /// False when the task is cancelled or gone.
     bool setState(ThreadTaskState state, qint64 id);
     int activeCount() const;
+    /// The plugin has asked how its tasks are.
+    void noteQuestion() { m_lastQuestion = std::chrono::steady_clock::now(); }
+    bool wasAskedWithin(std::chrono::milliseconds time) const;
     void finish(const std::shared_ptr<ThreadTask>& task);
 
     /// Calls once, as soon as no task is going to do anything more.
@@ -67,5 +71,6 @@ private:
 
     std::map<qint64, std::shared_ptr<ThreadTask>> m_tasks;
     qint64 m_lastId = 0;
+    std::chrono::steady_clock::time_point m_lastQuestion;
     std::vector<std::function<void()>> m_idleCallbacks;
 };

@@ -243,17 +243,6 @@ bool RemoteForms::endLoading(const QString& formId)
     });
 }
 
-void RemoteForms::endAllLoading(const QString& owner, const std::function<void()>& didLoad)
-{
-    MainQueue::post([this, owner, didLoad] {
-        bool isAwaited = false;
-        for (const auto& formId : m_owners.keys(owner))
-            isAwaited |= m_forms.value(formId)->endLoading();
-        if (isAwaited && didLoad)
-            didLoad();
-    });
-}
-
 bool RemoteForms::isAnyOpen(const QString& owner) const
 {
     return MainQueue::sync([&] { return !m_owners.keys(owner).isEmpty(); });

@@ -51,8 +51,6 @@ public:
     /// What still loads has failed. False when nobody waits for it any more, since the form has
     /// ended.
     bool endLoading(const QString& formId);
-    /// The same for all forms of an owner. Calls on the main thread when one of them did load.
-    void endAllLoading(const QString& owner, const std::function<void()>& didLoad = {});
     bool isAnyOpen(const QString& owner) const;
     /// Has the user typed something into a form that this would take away? On the main thread.
     bool isAnyFilledIn(const QString& owner) const;

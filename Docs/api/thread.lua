@@ -21,7 +21,7 @@
 app.thread = {}
 
 ---Starts a task. It begins when the function that runs now has returned. What it returns stays in memory until it is collected, so return nothing that nobody wants.
----@param callback fun(): any of several values that it returns the last counts. An error ends the task, and stands in the plugin's log. The person reads it when a function that they have called has begun the task, such as that of an entry; else only while a progress panel is there that the task has opened or changed, or while a field of a form is still `loading`
+---@param callback fun(): any of several values that it returns the last counts. An error ends the task, and stands in the plugin's log. The person reads it, too, when a function that they have called has begun the task, such as that of an entry, or the `onLoad` of a form that is open, and no other task collects it; else only while a progress panel is there that the task has opened or changed
 ---@return integer? tid for the functions below
 ---@return Failure? failure beyond 16 tasks that haven't ended
 function app.thread.create(callback) end

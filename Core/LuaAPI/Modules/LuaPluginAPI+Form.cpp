@@ -192,7 +192,7 @@ LuaResult FormModule::form(LuaPluginAPI& api, const LuaArguments& arguments)
         return LuaResult::failure("Invalid form config: expected {title, fields}");
     }
 
-    const FormCallbacks callbacks { { config, "onLoad", logTag, api },
+    FormCallbacks callbacks { { config, "onLoad", logTag, api },
         { config, "onSubmit", logTag, api }, { config, "onCancel", logTag, api } };
     QString formId;
     // In one go, so that whatever is on the screen can be closed.
@@ -209,6 +209,7 @@ LuaResult FormModule::form(LuaPluginAPI& api, const LuaArguments& arguments)
         return waitForValues(formId);
     }
     MainQueue::sync(show);
+    callbacks.onLoad.setLoadedForm(formId);
     const auto handle
         = Value::dictionary({ { idKey, formId }, { "__type", QStringLiteral("FormHandle") } });
     // Holds the plugin: its form outlives an update, and the callbacks still run.

@@ -42,14 +42,15 @@ void closeProgress(qint64 plugin, const QString& id)
         RemoteProgress::shared().close(id);
 }
 
-/// The panel of a failed task would go as if the work were done. One that an entry has begun tells
-/// by itself.
+/// The panel of a failed task would go as if the work were done.
 void tellWhoeverWaits(const std::shared_ptr<LuaPluginAPI>& api,
-    const std::shared_ptr<const ThreadTask>& task, const QString& id)
+    const std::shared_ptr<ThreadTask>& task, const QString& id)
 {
-    if (api && task && !task->work && !task->error.isEmpty()
-        && activeProgresses().find(api->number(), id))
-        api->showFailure(LuaError::executionFailed(task->error));
+    if (!api || !task || task->error.isEmpty() || !activeProgresses().find(api->number(), id))
+        return;
+    api->showFailure(LuaError::executionFailed(task->error));
+    // Nobody needs to hear it again.
+    task->work.reset();
 }
 
 /// A function opens a panel and leaves it to tasks. When one has failed and the others are over,

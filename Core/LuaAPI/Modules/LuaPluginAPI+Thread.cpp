@@ -165,6 +165,7 @@ LuaResult cancelAll(LuaPluginAPI& api, const LuaArguments&)
 
 LuaResult status(LuaPluginAPI& api, const LuaArguments& arguments)
 {
+    api.threadScheduler().noteQuestion();
     const auto task = api.threadScheduler().task(arguments.integer(0).value_or(0));
     return task ? Value(threadTaskStateText(task->state)) : Value();
 }
@@ -182,6 +183,7 @@ LuaResult sleep(LuaPluginAPI& api, const LuaArguments& arguments)
 
 LuaResult activeCount(LuaPluginAPI& api, const LuaArguments&)
 {
+    api.threadScheduler().noteQuestion();
     return api.threadScheduler().activeCount();
 }
 

@@ -17,6 +17,7 @@ struct PluginTimer {
     LuaFunction callback;
     double seconds;
     bool repeats;
+    QString loadedForm;
     Clock::time_point start = Clock::now();
     bool hasFailed = false;
     std::shared_ptr<const PluginWork> work {};
@@ -40,19 +41,6 @@ HandleRegistry<PluginTimer>& timers()
     return *registry;
 }
 
-/// Timers end what people have begun, fill forms, and ask the plugin's pages what people write
-/// there, who would take it for stored. One that fails again and again tells them once.
-void tellWhoeverWaits(
-    LuaPluginAPI& api, const LuaError& error, const PluginTimer& timer, bool isRepeated)
-{
-    if (isRepeated || api.engine().isAskedToEnd())
-        return;
-    if (timer.work || WebPages::shared().isAnyOpen(api.pluginId()))
-        api.showFailure(error);
-    else
-        api.tellWaitingForms(error);
-}
-
 /// On the plugin's queue. A timer that was stopped meanwhile does nothing.
 void fire(const std::weak_ptr<LuaPluginAPI>& weak, qint64 plugin, const QString& id)
 {
@@ -66,9 +54,13 @@ void fire(const std::weak_ptr<LuaPluginAPI>& weak, qint64 plugin, const QString&
         Log::error(logTag,
             timer->repeats ? " Repeating callback error for " : " Callback error for ", id, ": ",
             error);
-        const bool isRepeated = std::exchange(timer->hasFailed, true);
-        if (const auto api = weak.lock())
-            tellWhoeverWaits(*api, error, *timer, isRepeated);
+        // One that fails again and again tells it once.
+        const bool isKnown = std::exchange(timer->hasFailed, true);
+        const auto api = weak.lock();
+        // Timers also ask pages what people write there, who would take it for stored.
+        if (api && !isKnown && !api->engine().isAskedToEnd())
+            api->tellWhoeverWaits(error, timer->loadedForm,
+                timer->work || WebPages::shared().isAnyOpen(api->pluginId()));
     }
     if (!timer->repeats)
         timers().take(plugin, id);
@@ -96,14 +88,12 @@ LuaHandler create(const Kind& kind)
         const auto delay = std::chrono::duration_cast<std::chrono::milliseconds>(
             Seconds(std::min(seconds, longest)));
         const auto address = timers().newAddress(api);
-        const auto timer
-            = std::shared_ptr<PluginTimer>(new PluginTimer { callback, seconds, kind.repeats });
+        const auto timer = std::shared_ptr<PluginTimer>(
+            new PluginTimer { callback, seconds, kind.repeats, api.loadedForm() });
         // The task holds no queue, which would then keep itself alive. One that ends may.
         const auto kept = kind.repeats ? nullptr : api.keptAfterUpdate();
-        const auto task
-            = [weak = api.weak_from_this(), kept, plugin = address.plugin, id = address.id] {
-                  fire(weak, plugin, id);
-              };
+        const auto task = [weak = api.weak_from_this(), kept, plugin = address.plugin,
+                              id = address.id] { fire(weak, plugin, id); };
         const auto plan
             = kind.repeats ? api.queue()->repeat(delay, task) : api.queue()->postAfter(delay, task);
         plan.disposedBy(timer->plan);

@@ -227,6 +227,29 @@ private Q_SLOTS:
         QCOMPARE(alerts.asked().size(), 1);
     }
 
+    void aFormWaitsForWhatMayStillCome()
+    {
+        const ScriptedAlerts alerts;
+        PluginSandbox sandbox;
+        sandbox.run(R"lua(
+            app.dialog.form { title = "Branch",
+                fields = { { type = "select", id = "branch", label = "Branch", loading = true } },
+                onLoad = function(form)
+                    app.thread.create(function()
+                        while not hasFailed do app.thread.sleep(1) end
+                        form:setFieldOptions("branch", { "main" })
+                    end)
+                end,
+                onSubmit = function(values) submitted = values end }
+            app.timer.after(0.1, function() hasFailed = true error("Other work", 0) end)
+        )lua");
+        QTRY_VERIFY(openDialog("Branch"));
+        QTRY_COMPARE(openDialog("Branch")->findChild<QComboBox*>()->currentText(), "main");
+        QVERIFY(press(*openDialog("Branch"), "确定"));
+        QTRY_COMPARE(sandbox.result("return submitted"), R"({"branch":"main"})");
+        QCOMPARE(alerts.asked().size(), 0);
+    }
+
     void aSubmittedFormTellsThatItWaits()
     {
         PluginSandbox sandbox;

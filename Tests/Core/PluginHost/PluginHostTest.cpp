@@ -472,14 +472,21 @@ private Q_SLOTS:
                 app.thread.create(function() note("tried") error("Unasked", 0) end)
                 error("No server", 0)
             end
-            self:registerHandler("go", function() )"
+            self:registerHandler("go", function()
+                app.thread.create(function() while true do app.thread.sleep(100) end end)
+                local first = app.thread.create(function() error("Collected", 0) end)
+                app.thread.create(function()
+                    while app.thread.status(first) ~= "failed" do app.thread.sleep(1) end
+                    note(select(2, app.thread.wait(first)).message)
+                end)
+                )"
                 + start.toUtf8() + " end)",
             R"(, "permissions": ["timer"])");
         LuaPluginManager host;
         const auto questions = m_alerts.asked().size();
         m_alerts.answerNext("好");
         run(host, "test.publish");
-        QTRY_VERIFY(plugin.notes().contains("tried"));
+        QTRY_VERIFY(plugin.notes().contains("tried") && plugin.notes().contains("Collected"));
         QTRY_COMPARE(m_alerts.asked().size(), questions + 1);
         QCOMPARE(m_alerts.asked().last().detail, "No server");
     }
