@@ -80,15 +80,22 @@ void moveHere(SQLite::Database& database)
 QString pathsHere(const QString& variables, OtherComputer& there)
 {
     static const QString signs(":=\"'\n");
+    // Before a colon, other texts are servers, as in `TARGET=nas:/home/anna`.
+    static const QString beginnings("/~.$");
     QString here;
     QString part;
+    bool isHere = true;
+    const auto partHere = [&] { return isHere ? there.pathHere(part) : part; };
     for (const auto sign : variables) {
-        if (signs.contains(sign))
-            here += there.pathHere(std::exchange(part, {})) + sign;
-        else
+        if (!signs.contains(sign)) {
             part += sign;
+            continue;
+        }
+        here += partHere() + sign;
+        isHere = sign != ':' || part.isEmpty() || beginnings.contains(part.front());
+        part.clear();
     }
-    return here + there.pathHere(part);
+    return here + partHere();
 }
 
 /// Items lead to folders, applications and interpreters that lie elsewhere here.

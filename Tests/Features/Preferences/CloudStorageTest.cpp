@@ -474,7 +474,7 @@ return Tool
         work.scriptEnvPath = "PATH='/home/anna/Downloads/My Tools':$PATH";
         // Only people know whether that is the home folder here or on the server.
         work.scriptContent = "ssh nas 'ls /home/anna/in'";
-        Preferences::shellEnvironment.setValue("A=1\nPATH=~/bin:~/Templates/bin");
+        Preferences::shellEnvironment.setValue("A=nas:~/Templates\nPATH=$HOME/bin:~/Templates/bin");
         auto changed = MenuManager::shared().save(work);
         MenuItem paint("Paint", ActionType::openWith);
         paint.scriptContent = "ls /home/annabel /mnt/home/anna";
@@ -596,7 +596,8 @@ return Tool
         QCOMPARE(restored["~/下载/Work"].scriptEnvPath, "PATH='" + bob + "/下载/My Tools':$PATH");
         QCOMPARE(restored["~/下载/Work"].scriptContent, work.scriptContent);
         QCOMPARE(m_newScriptsForOtherHome, QStringList("Work"));
-        QCOMPARE(Preferences::shellEnvironment.value(), "A=1\nPATH=~/bin:~/模板/bin");
+        QCOMPARE(
+            Preferences::shellEnvironment.value(), "A=nas:~/Templates\nPATH=$HOME/bin:~/模板/bin");
         QCOMPARE(restored["~/下载/Music"].parentMenuId, restored["~/下载"].id);
         QCOMPARE(restored["/media/bob/Stick"].actionTarget, bob + "/下载/Paint.AppImage");
         QVERIFY(restored.contains(cloud() + "/Own") && restored.contains(otherCloud + "/Projects"));
