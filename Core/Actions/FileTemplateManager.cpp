@@ -19,6 +19,7 @@
 #include <QCollator>
 #include <QDir>
 #include <QMap>
+#include <QRegularExpression>
 #include <unistd.h>
 
 using namespace std::chrono_literals;
@@ -89,6 +90,13 @@ QString documentEnding(const QString& file)
         : endings.value(ending);
 }
 
+/// A template has got one when another had its name.
+QString withoutNumber(QString name)
+{
+    static const QRegularExpression number(R"( \d+(?=(\.[^.]*)?$))");
+    return name.remove(number);
+}
+
 bool isSameFile(const QString& file, const QString& other)
 {
     return QFileInfo(file).size() == QFileInfo(other).size()
@@ -152,7 +160,7 @@ QString FileTemplateManager::addTemplate(
     for (const auto& path : getAllTemplates()) {
         // Users may have put it there under its own name.
         const auto other = portableName(QFileInfo(path).fileName());
-        if (other == name && isSameFile(source, path))
+        if ((other == name || withoutNumber(other) == name) && isSameFile(source, path))
             return path;
         // Items name their template by that alone, so it would become another for them.
         taken.append(folder + other);

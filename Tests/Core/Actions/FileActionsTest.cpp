@@ -144,7 +144,8 @@ private Q_SLOTS:
         QCOMPARE(nameOf("Letter to Dr.", "letter"), "Letter to Dr．");
         QCOMPARE(nameOf("aux.txt", "aux"), "ａux.txt");
         QCOMPARE(nameOf("Sermon.txt", "long"), "Sermon.txt");
-        QCOMPARE(nameOf("sermon.txt", "short"), "sermon 2.txt");
+        for (int count = 0; count < 2; ++count)
+            QCOMPARE(nameOf("sermon.txt", "short"), "sermon 2.txt");
         // One that was put there under its own name.
         Files::createFile(AppPaths::templatesDirectory() + "/Who?.txt", "old");
         QCOMPARE(nameOf("Who?.txt", "old"), "Who?.txt");
