@@ -90,14 +90,23 @@ QStringList soundFiles(const QString& name)
     return files;
 }
 
+/// Where nothing can be heard, that is the reason.
+LuaResult notHeard(const QString& failure)
+{
+    const bool hasOutput = AudioDevices::shared().output().has_value();
+    return LuaResult::failure(hasOutput ? failure : failure + ": No output device found");
+}
+
 LuaResult playSound(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto [name] = arguments.all<QString>("Missing sound name");
-    for (const auto& file : soundFiles(name)) {
+    const auto files = soundFiles(name);
+    for (const auto& file : files) {
         if (SoundPlayer::shared().playAudibly(file))
             return true;
     }
-    return LuaResult::failure("Sound '" + name + "' not found or failed to play");
+    const auto failure = "Sound '" + name + "' not found or failed to play";
+    return files.isEmpty() ? LuaResult::failure(failure) : notHeard(failure);
 }
 
 LuaResult playFile(LuaPluginAPI&, const LuaArguments& arguments)
@@ -106,7 +115,7 @@ LuaResult playFile(LuaPluginAPI&, const LuaArguments& arguments)
     if (!Files::isFound(path))
         return LuaResult::failure("File not found: " + path);
     if (!SoundPlayer::shared().playAudibly(path))
-        return LuaResult::failure("Failed to play audio file");
+        return notHeard("Failed to play audio file");
     return true;
 }
 
@@ -124,7 +133,7 @@ LuaResult speak(LuaPluginAPI& api, const LuaArguments& arguments)
         options.rate.reset();
     const auto shallEnd = [&api] { return api.engine().stopsWork(); };
     if (!Speech::shared().speak(text, options, timeLimit, shallEnd))
-        return LuaResult::failure("Failed to start speaking");
+        return notHeard("Failed to start speaking");
     return true;
 }
 

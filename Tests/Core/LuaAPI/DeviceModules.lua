@@ -114,7 +114,7 @@ return { select(2, s.setDarkMode("true")).message, select(2, s.setBrightness("0.
 local a = app.audio
 local function message(...) return select(2, ...).message end
 return { message(a.setVolume("1")), message(a.setMuted("true")), message(a.playSound()),
-    message(a.playSound("../x")), message(a.playFile("/none")), message(a.playFile("/etc/passwd")),
+    message(a.playSound("../x")), message(a.playFile("/none")), message(a.playFile("/etc/passwd")):sub(1, 25),
     message(a.speak("")), message(a.setDefaultOutputDevice("1")), message(a.setDefaultInputDevice(-1)) }
 --> ["Missing volume value (0.0-1.0)","Missing boolean argument","Missing sound name","Sound '../x' not found or failed to play","File not found: /none","Failed to play audio file","Missing text argument","Missing device ID argument","Failed to set default input device"]
 

@@ -79,8 +79,9 @@ private Q_SLOTS:
         QTRY_COMPARE(session.prevented, 0U);
 
         // Nobody releases that of a task which has failed after a while.
-        m_sandbox->run("app.thread.create(function()"
-                       " app.wakelock.preventSleep() app.thread.sleep(500) error('Disk full') end)");
+        m_sandbox->run(
+            "app.thread.create(function()"
+            " app.wakelock.preventSleep() app.thread.sleep(500) error('Disk full') end)");
         QTRY_COMPARE(session.prevented, sleep);
         QTRY_COMPARE(session.prevented, 0U);
     }
@@ -416,7 +417,7 @@ private Q_SLOTS:
         const auto server = qgetenv("PULSE_SERVER");
         qputenv("PULSE_SERVER", "unix:/none");
         QCOMPARE(m_sandbox->result("return (select(2, app.audio.speak('One')).message)"),
-            "\"Failed to start speaking\"");
+            "\"Failed to start speaking: No output device found\"");
         qputenv("PULSE_SERVER", server);
     }
 
