@@ -312,6 +312,12 @@ bool LuaPluginManager::isUpToDate(
         && PluginSignatureVerifier::shared().canLoadPlugin(plugin.installPath);
 }
 
+bool LuaPluginManager::isOutdated(const QString& pluginId) const
+{
+    const auto loaded = environment(pluginId);
+    return loaded && !isUpToDate(*loaded, AppDatabase::shared().read(Plugin::allEnabled));
+}
+
 void LuaPluginManager::unloadOutdated()
 {
     QList<Plugin> enabled;

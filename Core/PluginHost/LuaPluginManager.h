@@ -58,6 +58,8 @@ public:
     /// on undisturbed.
     void reloadAllPluginsAsync();
     void reloadAllPlugins();
+    /// Would they begin this one anew? Reads its files.
+    bool isOutdated(const QString& pluginId) const;
     /// For one whose permissions the user has changed: it may have given up what it was refused, or
     /// hold what it has lost. The answer comes when it runs again.
     Answer<bool> restartPluginAsync(const QString& pluginId);

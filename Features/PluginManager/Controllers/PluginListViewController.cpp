@@ -2,17 +2,21 @@
 
 #include "Common/Views/EmptyStateView.h"
 #include "Common/Views/SearchField.h"
+#include "Core/PluginHost/LuaPluginManager.h"
+#include "Core/PluginHost/PluginManager.h"
 #include "Features/PluginManager/Controllers/PluginDropArea.h"
 #include "Features/PluginManager/Controllers/PluginIconView.h"
 #include "Features/PluginManager/Controllers/PluginTableModel.h"
 #include "Features/PluginManager/Controllers/PluginTableView.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/ScreenReader.h"
 #include "Platform/Desktop/Look/SymbolIcon.h"
 #include "Platform/Desktop/Windows/KeptKeys.h"
 
+#include <algorithm>
 #include <QMenu>
 #include <QPushButton>
 #include <QScrollBar>
@@ -146,10 +150,7 @@ void PluginListViewController::followControls()
         if (const auto item = m_viewModel.selectedItem.value())
             m_viewModel.uninstallTapped.send(item);
     });
-    connect(m_refreshButton, &QPushButton::clicked, this, [this] {
-        m_isReloadAwaited = m_viewModel.currentCategory() != PluginDisplayCategory::Installed;
-        m_viewModel.refreshTapped.send({});
-    });
+    connect(m_refreshButton, &QPushButton::clicked, this, &PluginListViewController::askToReload);
     connect(m_checkUpdatesButton, &QPushButton::clicked, this,
         [this] { m_viewModel.checkUpdatesTapped.send({}); });
     connect(m_retryButton, &QPushButton::clicked, this, [this] { m_viewModel.retryStoreLoad(); });
@@ -211,6 +212,47 @@ std::unique_ptr<QMenu> PluginListViewController::makeContextMenu()
     menu->addAction(localized("导出..."), this,
         [this, item] { m_viewModel.exportTapped.send(*item->installedPlugin); });
     return menu;
+}
+
+void PluginListViewController::askToReload()
+{
+    auto& host = LuaPluginManager::shared();
+    constexpr auto successor = LuaPluginManager::Successor::NewVersion;
+    const auto enabled = Outcome<QList<Plugin>>::of(
+        [] { return PluginManager::shared().getInstalledPlugins(true); });
+    auto atWork = enabled ? enabled.value() : QList<Plugin>();
+    atWork.removeIf(
+        [&](const Plugin& plugin) { return host.lossAtEnd(plugin.id, successor).isEmpty(); });
+    if (atWork.isEmpty())
+        return reload();
+    const auto findOutdated = [&host, atWork] {
+        const auto plugin = std::ranges::find_if(
+            atWork, [&](const Plugin& plugin) { return host.isOutdated(plugin.id); });
+        return plugin == atWork.end() ? std::nullopt : std::optional(*plugin);
+    };
+    inBackground(this, findOutdated, [&host, this](const Outcome<std::optional<Plugin>>& found) {
+        const auto plugin = found ? found.value() : std::nullopt;
+        const auto loss = plugin ? host.lossAtEnd(plugin->id, successor) : QString();
+        if (loss.isEmpty())
+            return reload();
+        const Alert question {
+            .message = localized("「%@」正在工作，要重新加载吗？", plugin->localizedName()),
+            .detail = loss,
+            .style = Alert::Style::Warning,
+            .buttons = { localized("重新加载"), localized("取消") },
+            .warnsOfLoss = true,
+        };
+        question.ask(view(), [this](int button) {
+            if (button == 0)
+                reload();
+        });
+    });
+}
+
+void PluginListViewController::reload()
+{
+    m_isReloadAwaited = m_viewModel.currentCategory() != PluginDisplayCategory::Installed;
+    m_viewModel.refreshTapped.send({});
 }
 
 void PluginListViewController::reloadTable()

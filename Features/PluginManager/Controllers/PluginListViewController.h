@@ -37,6 +37,9 @@ private:
     void setupBindings();
     void followControls();
 
+    /// Asks first when a plugin with changed files is at work.
+    void askToReload();
+    void reload();
     void reloadTable();
     /// From their beginning, unless the selected one lies farther down.
     void showOtherRows();

@@ -313,6 +313,11 @@ private Q_SLOTS:
         alerts.answerNext("取消");
         window.model().toggleEnabledTapped.send(toolId);
         QTRY_COMPARE(alerts.lastMessage(), "「Tool」正在工作，要禁用吗？");
+        const auto script = Plugin::installed(toolId)->installPath + "/main.lua";
+        Files::replaceContents(script, Files::contents(script) + "\n");
+        alerts.answerNext("取消");
+        window.shown<QPushButton>("重新加载")->click();
+        QTRY_COMPARE(alerts.lastMessage(), "「Tool」正在工作，要重新加载吗？");
         QVERIFY(host.isAtWork(toolId));
         QVERIFY(choose({ "更新", "确定" }));
         QCOMPARE(alerts.lastMessage(), "插件已更新");
