@@ -53,8 +53,9 @@ void MenuInspector::addTemplateRows(InspectorPage& page)
     auto* templates = makeTemplateBox();
     page.holds(&MenuItem::actionTarget);
     page.addCaptioned(localized("文件模板"), templates);
-    page.addCaptioned(
-        localized("目标扩展名"), page.makeField(localized("例如：.md"), &MenuItem::fileExtension));
+    page.addCaptioned(localized("目标扩展名"),
+        page.makeField(localized("例如：.md"), &MenuItem::fileExtension),
+        localized("只决定新文件的名称。内容仍是模板的格式，不会转换。"));
 
     const auto button = [this](const QString& title, auto press) {
         auto* button = makeButton(title, Bezel::Rounded, 11);
