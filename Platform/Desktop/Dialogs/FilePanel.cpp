@@ -593,8 +593,9 @@ private:
         connect(name, &QLineEdit::textChanged, this, [this](const QString& text) {
             if (nameField()->isModified() || !isNameOfSelection(text))
                 fileViews().first()->clearSelection();
-            // It also looks at what stands between quotation marks.
-            const auto names = text.split('"');
+            // It also looks at what stands between quotation marks, and for any path in the folder
+            // that is shown.
+            const auto names = text.split('"') << QString();
             if (std::ranges::all_of(names, [this](const auto& name) { return answers(name); }))
                 QMetaObject::invokeMethod(this, "_q_updateOkButton");
             // It knows neither hidden names nor those with quotation marks.
