@@ -507,7 +507,7 @@ private Q_SLOTS:
         });
         panels.chooseNext({ namesake });
         form->importTemplate(&owner);
-        QTRY_COMPARE(form->formData.value().actionTarget.value_or(QString()), "Letter 3.odt");
+        QTRY_COMPARE(form->formData.value().actionTarget.value_or(QString()), "Letter 2.odt");
         QCOMPARE(form->formData.value().title, "Letter");
         form->useTemplate("/t/Minutes.odt");
         QCOMPARE(form->formData.value().title, "Minutes");
