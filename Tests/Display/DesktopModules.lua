@@ -6,7 +6,7 @@ local a = app.application
 return answers { { a.info, 5 }, { a.path }, { a.isInstalled, 5 }, { a.isRunning }, { a.launch }, { a.open, 5 }, { a.quit },
     { a.find }, { a.defaultApp }, { a.launch, "no.such.app" }, { a.forceQuit, "no.such.app" }, { a.hide, "no.such.app" },
     { a.unhide, "no.such.app" }, { a.activate, "no.such.app" }, { a.open, "https://[" }, { a.open, "~/none" }, { a.open, "" } }
---> ["nil: Missing bundleId argument","nil: Missing bundleId argument","false: Missing bundleId argument","false: Missing bundleId argument","false: Missing bundleId argument","false: Missing path argument","false: Missing bundleId argument","nil: Missing name argument","nil: Missing extension argument","false: Application not found: no.such.app","false: Application not running: no.such.app","false: Application not running: no.such.app","false: Application not running: no.such.app","false: Application not running: no.such.app","false: Invalid URL: https://[","false: Failed to open: ~/none: 「none」不存在。","false: Failed to open: : X"]
+--> ["nil: Missing bundleId argument","nil: Missing bundleId argument","false: Missing bundleId argument","false: Missing bundleId argument","false: Missing bundleId argument","false: Missing path argument","false: Missing bundleId argument","nil: Missing name argument","nil: Missing extension argument","false: Application not found: no.such.app","false: Application not running: no.such.app","false: Application not running: no.such.app","false: Application not running: no.such.app","false: Application not running: no.such.app","false: Invalid URL: https://[","false: Failed to open: ~/none: 「none」不存在。","false: Failed to open: : 「」不存在。"]
 
 ---- installed applications
 local a = app.application
