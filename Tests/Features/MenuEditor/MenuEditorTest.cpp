@@ -283,6 +283,17 @@ private Q_SLOTS:
         QCOMPARE(window->focusWidget(), &editor.outline());
         QCOMPARE(editor.tree().undoManager().undoCount(), undoCount);
         QVERIFY(editor.row(editor.outline(), "Budget").isValid());
+        // What comes after a renaming keeps its step.
+        QTest::keyClick(window->windowHandle(), Qt::Key_F2);
+        QTRY_COMPARE(window->focusWidget(), editor.field("Budget"));
+        auto* title = window->focusWidget();
+        editor.outline().setFocus();
+        const auto boxes = editor.controller.inspector().view()->findChildren<QCheckBox*>();
+        (*std::ranges::find(boxes, "启用", &QCheckBox::text))->click();
+        QCOMPARE(editor.tree().undoManager().undoCount(), undoCount + 1);
+        title->setFocus();
+        QTest::keyClick(title, Qt::Key_Escape);
+        QCOMPARE(editor.tree().undoManager().undoCount(), undoCount + 1);
 
         editor.controller.designer().designerView().createMenuItem(ActionType::script);
         QTRY_VERIFY(qobject_cast<QLineEdit*>(window->focusWidget()));

@@ -12,6 +12,7 @@
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/ReadableText.h"
 
+#include <QApplication>
 #include <QCheckBox>
 #include <QInputMethod>
 #include <QLineEdit>
@@ -263,6 +264,12 @@ QLineEdit* BaseInspectorView::makeTitleField()
         m_viewModel->saveFormData();
         m_viewModel->endRenaming();
     });
+    // That one is silent when nothing was typed. This one also comes while the form goes.
+    connect(qApp, &QApplication::focusChanged, field,
+        [field, form = m_viewModel](const QWidget* left, const QWidget* reached) {
+            if (left == field && reached)
+                form->endRenaming();
+        });
     connect(field, &QLineEdit::returnPressed, this, &BaseInspectorView::leaveTitle,
         Qt::QueuedConnection);
     auto* escape = new QShortcut(Qt::Key_Escape, field);
