@@ -21,6 +21,12 @@ namespace {
 
 const auto generalPicture = QStringLiteral("NewFile");
 
+QString titleOfFile(const QFileInfo& file)
+{
+    const auto name = file.completeBaseName();
+    return name.isEmpty() ? file.fileName() : name;
+}
+
 /// What an item is called as long as nobody has named it: as in the library for supplied templates.
 QString ownTitle(const QFileInfo& file)
 {
@@ -28,8 +34,7 @@ QString ownTitle(const QFileInfo& file)
         if (supplied->builtin && supplied->actionTarget == file.fileName())
             return supplied->title;
     }
-    const auto name = file.completeBaseName();
-    return name.isEmpty() ? file.fileName() : name;
+    return titleOfFile(file);
 }
 
 /// Is the item still called after its template, or after the file of which that is a numbered copy?
@@ -51,6 +56,7 @@ QString pictureOf(const QFileInfo& file)
 void setTemplate(MenuItem& item, const QString& path, const QString& name)
 {
     const QFileInfo file(path);
+    const QFileInfo original(name);
     const auto extension = MenuItem::normalizeExtension(item.fileExtension.value_or(QString()));
     const QFileInfo former(item.actionTarget.value_or(QString()));
     // Else a letter would be called a spreadsheet, and no program could open it.
@@ -64,7 +70,8 @@ void setTemplate(MenuItem& item, const QString& path, const QString& name)
     const auto title = displayTitle(item);
     if (title == localized("新建文件") || isCalledAfter(former, title)
         || PluginTitleLocalizer::isFactoryTitle(item.title, item.templateId))
-        item.title = ownTitle(QFileInfo(name));
+        item.title
+            = file.fileName() == original.fileName() ? ownTitle(file) : titleOfFile(original);
     const auto pictureType = item.iconType.value_or(IconType::defaultIcon);
     const auto picture = pictureType == IconType::defaultIcon ? generalPicture
         : pictureType == IconType::builtin                    ? item.iconPath.value_or(QString())

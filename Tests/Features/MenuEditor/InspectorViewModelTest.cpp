@@ -511,6 +511,13 @@ private Q_SLOTS:
         QCOMPARE(form->formData.value().title, "Letter");
         form->useTemplate("/t/Minutes.odt");
         QCOMPARE(form->formData.value().title, "Minutes");
+        // The built-in "Text.txt" has a title of its own.
+        panels.chooseNext({ text });
+        form->importTemplate(&owner);
+        QTRY_COMPARE(form->formData.value().actionTarget.value_or(QString()), "Text 2.txt");
+        QCOMPARE(form->formData.value().title, "Text");
+        form->useTemplate("/t/Minutes.odt");
+        QCOMPARE(form->formData.value().title, "Minutes");
 
         const auto link = editor.files.path("Link.odt");
         Files::makeLink(link, "Letter.odt");
