@@ -93,7 +93,7 @@ QString documentEnding(const QString& file)
 /// A template has got one when another had its name.
 QString withoutNumber(QString name)
 {
-    static const QRegularExpression number(R"( \d+(?=(\.[^.]*)?$))");
+    static const QRegularExpression number(R"( \d{1,3}(?=(\.[^.]*)?$))");
     return name.remove(number);
 }
 

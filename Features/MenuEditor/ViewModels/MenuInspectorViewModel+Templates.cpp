@@ -40,7 +40,7 @@ QString ownTitle(const QFileInfo& file)
 /// Is the item still called after its template, or after the file of which that is a numbered copy?
 bool isCalledAfter(const QFileInfo& file, const QString& title)
 {
-    static const QRegularExpression number(" \\d+$");
+    static const QRegularExpression number(" \\d{1,3}$");
     const auto own = PluginTitleLocalizer::localizedTitle(ownTitle(file), {}, {});
     return title == own || title == QString(own).remove(number);
 }

@@ -437,6 +437,8 @@ private Q_SLOTS:
         form->update(&MenuItem::title, "新建文件");
         QCOMPARE(look("/t/Markdown.md"), QStringList({ "Markdown 文档", "builtin", "md" }));
         QCOMPARE(look("/t/Letter.odt"), QStringList({ "Letter", "builtin", "NewFile" }));
+        // A year is no number that a copy has got.
+        QCOMPARE(look("/t/Report 2026.odt").first(), "Report 2026");
         form->update(&MenuItem::iconPath, "Folder");
         form->update(&MenuItem::title, "Report");
         QCOMPARE(look("/t/Excel.xlsx"), QStringList({ "Report", "builtin", "Folder" }));
