@@ -88,8 +88,10 @@ LuaHandler create(const Kind& kind)
         const auto delay = std::chrono::duration_cast<std::chrono::milliseconds>(
             Seconds(std::min(seconds, longest)));
         const auto address = timers().newAddress(api);
+        // One that repeats may still fill the form the next time.
+        const auto form = kind.repeats ? QString() : api.loadedForm();
         const auto timer = std::shared_ptr<PluginTimer>(
-            new PluginTimer { callback, seconds, kind.repeats, api.loadedForm() });
+            new PluginTimer { callback, seconds, kind.repeats, form });
         // The task holds no queue, which would then keep itself alive. One that ends may.
         const auto kept = kind.repeats ? nullptr : api.keptAfterUpdate();
         const auto task = [weak = api.weak_from_this(), kept, plugin = address.plugin,

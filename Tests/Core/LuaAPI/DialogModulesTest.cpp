@@ -239,6 +239,7 @@ private Q_SLOTS:
                         while not hasFailed do app.thread.sleep(1) end
                         form:setFieldOptions("branch", { "main" })
                     end)
+                    app.timer.start(0.1, function() error("Not yet", 0) end)
                 end,
                 onSubmit = function(values) submitted = values end }
             app.timer.after(0.1, function() hasFailed = true error("Other work", 0) end)
