@@ -104,7 +104,7 @@ void tellUnlessCollected(LuaPluginAPI& api, const std::shared_ptr<const ThreadTa
     const LuaError& error, bool isAwaited)
 {
     constexpr auto pause = std::chrono::seconds(2);
-    api.queue()->postAfter(pause, [=, weak = api.weak_from_this()] {
+    api.queue()->postAfter(pause, [=, weak = api.weak_from_this(), kept = api.keptAfterUpdate()] {
         const auto api = weak.lock();
         if (!api || !api->threadScheduler().task(task->id))
             return;

@@ -781,7 +781,9 @@ private Q_SLOTS:
         host.handlePluginChanged(PluginNotification::update, "test.loading");
         QTRY_COMPARE(form.findChild<QComboBox*>()->currentText(), "letter");
         QCOMPARE(note.text(), "typed");
-        form.reject();
+        m_alerts.answerNext("好");
+        form.accept();
+        QTRY_VERIFY(!m_alerts.asked().isEmpty() && m_alerts.asked().last().detail == "No server");
     }
 
     void newPermissionsWaitForTheWork_data()
