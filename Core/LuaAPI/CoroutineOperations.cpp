@@ -129,7 +129,7 @@ void runStep(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const V
             "Task " + QString::number(task->id) + " failed: " + api.explained(error).text());
         task->error = error.text();
         task->takeBack();
-        tellUnlessCollected(api, task, error, task->work != nullptr);
+        tellUnlessCollected(api, task, error, task->isAwaited);
         scheduler.setState(ThreadTaskState::Failed, task->id);
         return finish(api, task);
     }

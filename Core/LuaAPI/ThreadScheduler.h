@@ -38,6 +38,8 @@ struct ThreadTask {
     bool isFinished = false;
     /// Until it has ended.
     std::shared_ptr<const PluginWork> work = {};
+    /// People have asked for it, and are to read why it fails.
+    bool isAwaited = false;
 };
 
 /// The coroutine tasks of one plugin. It belongs to the plugin's queue, where all steps run too, so

@@ -39,6 +39,6 @@ function ProgressHandle:setMessage(message) end
 
 function ProgressHandle:close() end
 
----Ask it between the steps of the work: nothing else tells of the cancel.
+---Ask it between the steps of the work: nothing else tells of the cancel. An error of a task that has got `true` stands only in the plugin's log.
 ---@return boolean isCancelled `true` also after `close`
 function ProgressHandle:isCancelled() end

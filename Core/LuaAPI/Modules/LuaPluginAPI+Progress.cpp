@@ -50,7 +50,7 @@ void tellWhoeverWaits(const std::shared_ptr<LuaPluginAPI>& api,
         return;
     api->showFailure(LuaError::executionFailed(task->error));
     // Nobody needs to hear it again.
-    task->work.reset();
+    task->isAwaited = false;
 }
 
 /// A function opens a panel and leaves it to tasks. When one has failed and the others are over,
@@ -141,11 +141,16 @@ LuaResult isCancelled(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto id = progressId(arguments);
     const auto progress = id ? activeProgresses().find(api.number(), *id) : nullptr;
+    if (progress) {
+        noteUse(api, *id);
+        if (!RemoteProgress::shared().isCancelled(*id))
+            return false;
+    }
+    // Many a task ends with an error then.
+    if (const auto task = api.threadScheduler().runningTask())
+        task->isAwaited = false;
     if (!progress)
         return true;
-    noteUse(api, *id);
-    if (!RemoteProgress::shared().isCancelled(*id))
-        return false;
     // Whoever takes it out tells the plugin, so that it hears of the cancel once.
     if (activeProgresses().stop(api.number(), *id)) {
         progress->onCancel.post();

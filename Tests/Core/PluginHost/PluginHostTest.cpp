@@ -479,12 +479,18 @@ private Q_SLOTS:
                     while app.thread.status(first) ~= "failed" do app.thread.sleep(1) end
                     note(select(2, app.thread.wait(first)).message)
                 end)
+                app.thread.create(function()
+                    local panel = app.progress.create { title = "Long", cancellable = true }
+                    while not panel:isCancelled() do app.thread.sleep(1) end
+                    error("Cancelled", 0)
+                end)
                 )"
                 + start.toUtf8() + " end)",
             R"(, "permissions": ["timer"])");
         LuaPluginManager host;
         const auto questions = m_alerts.asked().size();
         m_alerts.answerNext("好");
+        UserActs::whenOpen("Long", [](QDialog& panel) { UserActs::press(panel, "取消"); });
         run(host, "test.publish");
         QTRY_VERIFY(plugin.notes().contains("tried") && plugin.notes().contains("Collected"));
         QTRY_COMPARE(m_alerts.asked().size(), questions + 1);
@@ -767,6 +773,9 @@ private Q_SLOTS:
                             app.thread.sleep(wait)
                             form:setFieldOptions("kind", { "letter" })
                         end)
+                    end,
+                    onSubmit = function()
+                        app.thread.create(function() error("No server", 0) end)
                     end }
             end))");
         LuaPluginManager host;
