@@ -234,8 +234,7 @@ void XDisplay::raise(xcb_window_t window) const
 {
     // Asked in the older way, GNOME often leaves it behind and tells the user that it "is ready".
     if (property(root(), "_NET_SUPPORTED").contains(atom("_NET_RESTACK_WINDOW")))
-        return request(
-            window, "_NET_RESTACK_WINDOW", { fromUser, XCB_NONE, XCB_STACK_MODE_ABOVE });
+        return request(window, "_NET_RESTACK_WINDOW", { fromUser, XCB_NONE, XCB_STACK_MODE_ABOVE });
     // The window manager of MATE refuses it to what was used before the active one.
     if (nameOfWindowManager() == "Metacity (Marco)") {
         const auto keeper = property(window, "_NET_WM_USER_TIME_WINDOW").value(0, window);

@@ -86,8 +86,7 @@ private Q_SLOTS:
         QStringList results;
         for (const auto* search :
             { "file.find(%1)", "file.glob(%1, '*.txt')", "file.glob(%1, '*/*.txt gone/*.txt')",
-                "file.glob(%1, '*/b.txt')",
-                "metadata.search(\"kMDItemFSName == '*.txt'\", %1)" }) {
+                "file.glob(%1, '*/b.txt')", "metadata.search(\"kMDItemFSName == '*.txt'\", %1)" }) {
             for (const auto* place : { "folder .. 'disk'", "folder" })
                 results.append(m_sandbox->result("local found, failure = app."
                     + QString(search).arg(place) + " return { #found, failure ~= nil }"));
@@ -144,9 +143,8 @@ private Q_SLOTS:
 
         workspace.startsApplications = false;
         QCOMPARE(call("open(folder .. 'a')"), "\"Failed to open: a: 没有应用可以打开它。\"");
-        QCOMPARE(
-            m_sandbox->result(
-                "return short(select(2, app.application.open(folder .. 'b')).message)"),
+        QCOMPARE(m_sandbox->result(
+                     "return short(select(2, app.application.open(folder .. 'b')).message)"),
             "\"Failed to open: b: 「b」不存在。\"");
     }
 
