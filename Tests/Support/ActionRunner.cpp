@@ -3,6 +3,7 @@
 #include "Core/Actions/MenuActionExecutor.h"
 #include "Core/Logging/ActionLogger.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Tests/Support/Patience.h"
 
 #include <QFileInfo>
@@ -38,8 +39,11 @@ void ActionRunner::start(const MenuItem& item, const QStringList& selection)
     ++m_runs;
     MenuActionExecutor::shared().executeMenuItem(
         item, context, [this](const Outcome<void>& result) {
-            outcome = result;
-            --m_runs;
+            // Some end on another thread.
+            MainQueue::post([this, result] {
+                outcome = result;
+                --m_runs;
+            });
         });
 }
 
