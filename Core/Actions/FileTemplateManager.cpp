@@ -19,7 +19,6 @@
 #include <QCollator>
 #include <QDir>
 #include <QMap>
-#include <QRegularExpression>
 #include <unistd.h>
 
 using namespace std::chrono_literals;
@@ -90,13 +89,6 @@ QString documentEnding(const QString& file)
         : endings.value(ending);
 }
 
-/// A template has got one when another had its name.
-QString withoutNumber(QString name)
-{
-    static const QRegularExpression number(R"( \d{1,3}(?=(\.[^.]*)?$))");
-    return name.remove(number);
-}
-
 bool isSameFile(const QString& file, const QString& other)
 {
     return QFileInfo(file).size() == QFileInfo(other).size()
@@ -158,7 +150,7 @@ QString FileTemplateManager::addTemplate(
     const auto folder = AppPaths::templatesDirectory() + '/';
     QStringList taken;
     for (const auto& path : getAllTemplates()) {
-        // Users may have put it there under its own name.
+        // Users may have put it there under its own name, and one has a number beside a namesake.
         const auto other = portableName(QFileInfo(path).fileName());
         if ((other == name || withoutNumber(other) == name) && isSameFile(source, path))
             return path;

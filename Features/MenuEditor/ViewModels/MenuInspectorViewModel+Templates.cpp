@@ -5,6 +5,7 @@
 #include "Core/Data/MenuTemplateManager.h"
 #include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Features/MenuEditor/ViewModels/MenuInspectorViewModel.h"
+#include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
@@ -15,7 +16,6 @@
 #include "Platform/Images/Pictures.h"
 
 #include <QFileInfo>
-#include <QRegularExpression>
 
 namespace {
 
@@ -40,9 +40,8 @@ QString ownTitle(const QFileInfo& file)
 /// Is the item still called after its template, or after the file of which that is a numbered copy?
 bool isCalledAfter(const QFileInfo& file, const QString& title)
 {
-    static const QRegularExpression number(" \\d{1,3}$");
-    const auto own = PluginTitleLocalizer::localizedTitle(ownTitle(file), {}, {});
-    return title == own || title == QString(own).remove(number);
+    return title == PluginTitleLocalizer::localizedTitle(ownTitle(file), {}, {})
+        || title == titleOfFile(QFileInfo(withoutNumber(file.fileName())));
 }
 
 /// The supplied picture for files of its kind.

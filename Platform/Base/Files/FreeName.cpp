@@ -8,6 +8,7 @@
 
 #include <cerrno>
 #include <climits>
+#include <QRegularExpression>
 #include <QTextBoundaryFinder>
 
 namespace {
@@ -53,6 +54,13 @@ QString uniqueDestinationPath(const QString& wanted,
             break;
     }
     return candidate;
+}
+
+QString withoutNumber(QString name)
+{
+    // Never a year: see lastNumber.
+    static const QRegularExpression number(R"( \d{1,3}(?=(\.[^.]*)?$))");
+    return name.remove(number);
 }
 
 QString makeAtFreePath(

@@ -11,6 +11,9 @@
 QString uniqueDestinationPath(const QString& wanted,
     const std::function<bool(const QString& path)>& isReserved = {}, const QString& item = {});
 
+/// "Report.txt" for "Report 2.txt": the name that such a number tells apart from another.
+QString withoutNumber(QString name);
+
 /// Makes something at the free path that is chosen, and answers it. When somebody else has taken
 /// that meanwhile, it is chosen anew.
 QString makeAtFreePath(
