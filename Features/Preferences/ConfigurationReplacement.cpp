@@ -165,6 +165,15 @@ void numberItemsAnew(SQLite::Database& database)
         last);
 }
 
+/// An unsigned plugin in the place of one that is signed, or off.
+bool isUnsignedSuccessor(const QString& id, const QString& folder)
+{
+    auto& verifier = PluginSignatureVerifier::shared();
+    const auto present = Plugin::installed(id);
+    return present && Files::isFolder(folder) && !verifier.verifyForLoading(folder).isValid()
+        && (!present->enabled || verifier.verifyForLoading(present->installPath).isValid());
+}
+
 /// True when no file was in it.
 bool removeEmptyFolder(const QString& path)
 {
@@ -369,17 +378,28 @@ void ConfigurationReplacement::withdrawPermissions() const
 QStringList ConfigurationReplacement::switchOffUnsignedSuccessors() const
 {
     QStringList switchedOff;
-    auto& verifier = PluginSignatureVerifier::shared();
+    QHash<QString, QString> ownFolders;
+    const auto plugins = incomingFolder() + "/Plugins";
     auto database = openCopy(incomingFolder() + '/' + BackupContents::databaseName());
-    for (const auto& plugin : Plugin::allEnabled(database)) {
-        const auto folder = incomingFolder() + "/Plugins/" + plugin.installPath.section('/', -1);
-        const auto present = Plugin::installed(plugin.id);
-        if (!present || !Files::isFolder(folder) || verifier.verifyForLoading(folder).isValid()
-            || (present->enabled && !verifier.verifyForLoading(present->installPath).isValid()))
+    for (const auto& plugin : Plugin::all(database)) {
+        const auto folder = plugins + '/' + plugin.installPath.section('/', -1);
+        ownFolders.insert(plugin.id, folder);
+        if (!plugin.enabled || !isUnsignedSuccessor(plugin.id, folder))
             continue;
         Log::warning("[CloudStorage] Not signed as the present one, so it is off: ", plugin.id);
         Plugin::setEnabled(database, plugin.id, false);
         switchedOff.append(plugin.id);
+    }
+    // Any other folder would be installed, or come into the place of a missing one.
+    for (const auto& name : Files::isFolder(plugins) ? Files::list(plugins) : QStringList()) {
+        Plugin other;
+        other.installPath = plugins + '/' + name;
+        const auto metadata = other.metadata();
+        if (!metadata || ownFolders.value(metadata->id) == other.installPath
+            || !isUnsignedSuccessor(metadata->id, other.installPath))
+            continue;
+        Log::warning("[CloudStorage] Not signed as the present one, so it is left out: ", name);
+        PluginFolder::remove(other.installPath);
     }
     return switchedOff;
 }

@@ -723,7 +723,13 @@ return Tool
         Files::replaceContents(script.fileName(), signedScript);
         QCOMPARE(restore(), "");
         QVERIFY(Plugin::installed(pluginId)->enabled);
-        inBackground([&] { PluginManager::shared().uninstallPlugin(pluginId); });
+
+        // Nor as one that nobody has installed there.
+        Files::replaceContents(script.fileName(), signedScript + "-- changed");
+        SQLite::Database((documents() + "/Tevolta.db").toStdString(), SQLite::OPEN_READWRITE)
+            .exec("DELETE FROM plugins");
+        QCOMPARE(restore(Missing::LeftOut), "");
+        QVERIFY(!Plugin::installed(pluginId));
     }
 
     void passwordsOutlastARestoreWithoutTheirPlugin()
