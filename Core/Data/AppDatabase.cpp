@@ -378,6 +378,8 @@ void AppDatabase::checkFile(const QString& path)
         auto database = openCopy(path);
         if (database.execAndGet("PRAGMA quick_check").getString() == "ok"
             && database.tableExists("menu_items")) {
+            // What somebody has left out of an index wouldn't be found, and never changed.
+            database.exec("REINDEX");
             removeTriggersAndViews(database);
             storeTextsAsRead(database);
             migrate(database);

@@ -1376,6 +1376,12 @@ return Tool
             database.exec("UPDATE menu_items SET exec_privilege = CASE id % 4 WHEN 0 THEN 'root' "
                           "WHEN 1 THEN CAST('root' AS BLOB) WHEN 2 THEN char(0xfeff) || 'root' "
                           "ELSE char(0xfeff, 0xfeff) || 'root' END");
+            // And an index that leaves all of them out.
+            database.exec("UPDATE menu_templates SET exec_privilege = 'root'");
+            database.exec("CREATE INDEX none ON menu_templates (exec_privilege) WHERE id < 0");
+            database.exec("PRAGMA writable_schema = ON");
+            database.exec("UPDATE sqlite_master SET sql = replace(sql, ' WHERE id < 0', '')");
+            database.exec("PRAGMA writable_schema = OFF");
         });
         auto& consents = PluginConsentManager::shared();
         consents.setConsent(pluginId, "shell", true);
@@ -1396,6 +1402,8 @@ return Tool
         QCOMPARE(restore(Missing::Refused, theirs), "");
         QCOMPARE(itemsFor("root"), 0);
         QVERIFY(itemsFor("ask") > 0);
+        for (const auto& menuTemplate : MenuTemplateManager::shared().fetchAll())
+            QCOMPARE(menuTemplate->execPrivilege, ExecPrivilege::ask);
         QCOMPARE(consents.consent(pluginId, "shell"), std::nullopt);
 
         // Their table ignores whoever takes the privilege back.
