@@ -382,6 +382,26 @@ private Q_SLOTS:
         QCOMPARE(outline.indexAt({ 50, 5 }), outline.model()->index(0, 0));
     }
 
+    void selectedRowsStayUnderThePointer()
+    {
+        const LetteredMenu menu(QString("ab").repeated(40), MenuDisplayType::ContextMenu);
+        MenuDesignerView designer(MenuDisplayType::ContextMenu);
+        designer.setDataSource(menu.source);
+        designer.resize(400, 300);
+        designer.show();
+        auto& outline = *designer.findChild<QTreeView*>();
+        outline.scrollToBottom();
+        const QPoint pointer(50, 40);
+        const auto row = outline.indexAt(pointer);
+        outline.setCurrentIndex(row);
+        QCOMPARE(outline.indexAt(pointer), row);
+        // Whoever clicks there means the top level.
+        outline.scrollToTop();
+        outline.setCurrentIndex(outline.model()->index(70, 0));
+        outline.scrollToBottom();
+        QVERIFY(!outline.indexAt(outline.viewport()->rect().bottomLeft()).isValid());
+    }
+
     void menusWithoutABottomLeaveItUsable()
     {
         const LetteredMenu menu("a", MenuDisplayType::ContextMenu);

@@ -174,6 +174,15 @@ void MenuDesignerOutline::updateGeometries()
     bar->setValue(position);
 }
 
+void MenuDesignerOutline::scrollTo(const QModelIndex& row, ScrollHint hint)
+{
+    // Qt takes that room away first, and all rows would move under the pointer.
+    if (hint == EnsureVisible && viewport()->rect().contains(visualRect(row)))
+        return;
+    OutlineView::scrollTo(row, hint);
+    updateGeometries();
+}
+
 MenuDesignerOutline::Place MenuDesignerOutline::placeAt(const QPoint& pointer) const
 {
     const auto row = indexAt(pointer);

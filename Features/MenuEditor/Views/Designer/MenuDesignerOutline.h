@@ -14,6 +14,8 @@ class MenuDesignerOutline : public OutlineView {
 public:
     explicit MenuDesignerOutline(MenuDesignerView& designer);
 
+    void scrollTo(const QModelIndex& row, ScrollHint hint = EnsureVisible) override;
+
 protected:
     void dragEnterEvent(QDragEnterEvent* event) override;
     void dragMoveEvent(QDragMoveEvent* event) override;
