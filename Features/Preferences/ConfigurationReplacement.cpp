@@ -390,12 +390,16 @@ QStringList ConfigurationReplacement::switchOffUnsignedSuccessors() const
         Plugin::setEnabled(database, plugin.id, false);
         switchedOff.append(plugin.id);
     }
-    // Any other folder would be installed, or come into the place of a missing one.
+    // Others would be installed, or take the place of a missing one. A hidden one, which an update
+    // seems to have left, would come into any place.
     for (const auto& name : Files::isFolder(plugins) ? Files::list(plugins) : QStringList()) {
         Plugin other;
         other.installPath = plugins + '/' + name;
         const auto metadata = other.metadata();
-        if (!metadata || ownFolders.value(metadata->id) == other.installPath
+        const auto own = metadata ? ownFolders.value(metadata->id) : QString();
+        // People keep working copies beside the installed plugin.
+        const bool isIgnored = Files::isFolder(own) && !name.startsWith('.');
+        if (!metadata || own == other.installPath || isIgnored
             || !isUnsignedSuccessor(metadata->id, other.installPath))
             continue;
         Log::warning("[CloudStorage] Not signed as the present one, so it is left out: ", name);

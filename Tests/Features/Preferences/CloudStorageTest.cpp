@@ -724,6 +724,18 @@ return Tool
         QCOMPARE(restore(), "");
         QVERIFY(Plugin::installed(pluginId)->enabled);
 
+        // A working copy beside it does no harm.
+        const auto workingCopy = AppPaths::pluginsDirectory() + "/copy";
+        Files::copy(source.folder(), workingCopy);
+        Files::replaceContents(workingCopy + "/main.lua", signedScript + "-- changed");
+        QCOMPARE(backup(), "");
+        PluginFolder::discard(separate());
+        Files::remove(workingCopy);
+        QCOMPARE(restore(), "");
+        QVERIFY(Files::exists(workingCopy));
+        QVERIFY(Plugin::installed(pluginId)->enabled);
+        Files::remove(workingCopy);
+
         // Nor as one that nobody has installed there.
         Files::replaceContents(script.fileName(), signedScript + "-- changed");
         SQLite::Database((documents() + "/Tevolta.db").toStdString(), SQLite::OPEN_READWRITE)
