@@ -115,19 +115,39 @@ QMap<QStringList, QString> itemsAsRoot()
     return titles;
 }
 
-/// The titles of items whose scripts write out the home folder among these places of another
-/// computer, by these scripts.
-QMap<QStringList, QString> scriptsForOtherHome(const QStringList& places)
+/// Finds those of these places of another computer that lie elsewhere here: its home folder, and
+/// standard folders that have their names in another language.
+QRegularExpression mentionOfOtherFolders(const QStringList& places, OtherComputer there)
 {
-    const auto home = places.isEmpty() ? QString() : places.last();
-    if (home.isEmpty() || home == placesOfUser().last())
-        return {};
-    const QRegularExpression mention("(?<!\\w)" + QRegularExpression::escape(home) + "(?![\\w.-])",
+    const auto home = places.last();
+    const auto isElsewhere = [&](const QString& path) { return there.pathHere(path) != path; };
+    QStringList folders;
+    if (isElsewhere(home))
+        folders.append(QRegularExpression::escape(home));
+    for (const auto& place : places) {
+        const auto name = place.mid(home.size());
+        if (place.startsWith(home + '/') && isElsewhere('~' + name))
+            folders.append("(?:~|\\$HOME|\\$\\{HOME\\}|" + QRegularExpression::escape(home) + ")\"?"
+                + QRegularExpression::escape(name));
+    }
+    return QRegularExpression(
+        folders.isEmpty() ? "(?!)" : "(?<!\\w)(?:" + folders.join('|') + ")(?![\\w.-])",
         QRegularExpression::UseUnicodePropertiesOption);
+}
+
+/// The titles of items whose scripts write out such folders, by these scripts.
+QMap<QStringList, QString> scriptsForOtherFolders(
+    const QStringList& places, const OtherComputer& there)
+{
+    if (places.isEmpty())
+        return {};
+    const auto mention = mentionOfOtherFolders(places, there);
     QMap<QStringList, QString> titles;
     for (const auto& item : MenuManager::shared().fetchAll()) {
-        if (item.scriptContent && item.scriptContent->contains(mention))
-            titles.insert({ item.title, *item.scriptContent }, displayTitle(item));
+        const auto script = item.scriptContent.value_or(QString()) + '\n'
+            + item.scriptEnvPath.value_or(QString());
+        if (script.contains(mention))
+            titles.insert({ item.title, script }, displayTitle(item));
     }
     return titles;
 }
@@ -275,7 +295,7 @@ CloudStorage::Restored restoreBackup(const QString& collected, const QString& id
     if (!isWhole || !leftOutLinks.isEmpty())
         replacement.makePlacesForPlugins();
     const auto knownAsRoot = itemsAsRoot();
-    const auto knownForOtherHome = scriptsForOtherHome(backup.places());
+    const auto knownForOtherFolders = scriptsForOtherFolders(backup.places(), there);
     putInPlace(replacement, there);
     Log::info("Restore from iCloud completed successfully");
     return { .isPart = !isWhole,
@@ -283,8 +303,8 @@ CloudStorage::Restored restoreBackup(const QString& collected, const QString& id
         .switchedOffPlugins = switchedOff,
         .leftOutLinks = listed(leftOutLinks),
         .newItemsAsRoot = newTitles(itemsAsRoot(), knownAsRoot),
-        .newScriptsForOtherHome
-        = newTitles(scriptsForOtherHome(backup.places()), knownForOtherHome) };
+        .newScriptsForOtherFolders
+        = newTitles(scriptsForOtherFolders(backup.places(), there), knownForOtherFolders) };
 }
 
 CloudStorage::Restored bringBackReplaced(const QString& folder)

@@ -34,8 +34,8 @@ public:
         QString unreadableFiles;
         /// Titles. Somebody who can write in the folder may have put other work behind them.
         QStringList newItemsAsRoot;
-        /// Titles. Their scripts write out the home folder of the other account.
-        QStringList newScriptsForOtherHome;
+        /// Titles. Their scripts write out folders of the other computer that lie elsewhere here.
+        QStringList newScriptsForOtherFolders;
     };
     using RestoreCompletion = std::function<void(const Outcome<Restored>& restored)>;
     enum class Upload { Awaited, LeftToItself };

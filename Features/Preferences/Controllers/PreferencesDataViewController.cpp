@@ -443,10 +443,11 @@ void PreferencesDataViewController::finishRestore(
             + localized(
                 "这些会以管理员身份运行：%@。如果不是您设置的，请先在编辑器和「设置」中检查。",
                 restored.value().newItemsAsRoot.join(", "));
-    if (restored && !restored.value().newScriptsForOtherHome.isEmpty())
+    if (restored && !restored.value().newScriptsForOtherFolders.isEmpty())
         text += "\n\n"
-            + localized("这些脚本中写有另一个账户的个人文件夹：%@。请在编辑器中检查。",
-                restored.value().newScriptsForOtherHome.join(", "));
+            + localized(
+                "这些脚本中写有原来那台电脑的文件夹，它们在这里的位置不同：%@。请在编辑器中检查。",
+                restored.value().newScriptsForOtherFolders.join(", "));
     if (restored && !restored.value().unreadableFiles.isEmpty())
         text += "\n\n"
             + localized("没有恢复您无权读取的文件，它们在：%@。", restored.value().unreadableFiles);

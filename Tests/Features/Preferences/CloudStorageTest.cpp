@@ -283,7 +283,7 @@ class CloudStorageTest : public QObject {
     }
     QString m_leftOutLinks;
     QStringList m_newItemsAsRoot;
-    QStringList m_newScriptsForOtherHome;
+    QStringList m_newScriptsForOtherFolders;
     QStringList m_switchedOffPlugins;
     void restore(CloudStorage& storage, const CloudStorage::Progress& progress,
         const CloudStorage::Completion& completion, Missing missing = Missing::Refused,
@@ -292,8 +292,8 @@ class CloudStorageTest : public QObject {
         const auto end = [this, completion](const Outcome<CloudStorage::Restored>& restored) {
             m_leftOutLinks = restored ? restored.value().leftOutLinks : QString();
             m_newItemsAsRoot = restored ? restored.value().newItemsAsRoot : QStringList();
-            m_newScriptsForOtherHome
-                = restored ? restored.value().newScriptsForOtherHome : QStringList();
+            m_newScriptsForOtherFolders
+                = restored ? restored.value().newScriptsForOtherFolders : QStringList();
             m_switchedOffPlugins = restored ? restored.value().switchedOffPlugins : QStringList();
             completion(restored.error());
         };
@@ -477,10 +477,14 @@ return Tool
         Preferences::shellEnvironment.setValue("A=nas:~/Templates\nPATH=$HOME/bin:~/Templates/bin");
         auto changed = MenuManager::shared().save(work);
         MenuItem paint("Paint", ActionType::openWith);
-        paint.scriptContent = "ls /home/annabel /mnt/home/anna";
+        paint.scriptContent = "ls /home/annabel /mnt/home/anna ~/Music ~/Templates-old";
         paint.actionTarget = "/home/anna/Downloads/Paint.AppImage";
         paint.targetPath = "/media/anna/Stick";
         MenuManager::shared().save(paint);
+        // Without that folder the file would get its name, and take the place of the last one.
+        MenuItem keep("Keep", ActionType::script);
+        keep.scriptContent = "mv \"$1\" \"$HOME\"/Templates";
+        keep = MenuManager::shared().save(keep);
         // The synced folder has another name there, and holds only the second of these.
         Files::makeFolder(cloud() + "/Projects");
         for (const auto* folder : { "/Own", "/Projects" }) {
@@ -579,8 +583,10 @@ return Tool
         otherPlaces[2] = bob + "/Dropbox";
         QCOMPARE(OtherComputer(otherPlaces).pathHere("~/Dropbox/Projects"), "~/Dropbox/Projects");
         Files::makeFolder(cloud() + "/Shared");
-        changed.scriptContent = "ls";
-        MenuManager::shared().save(changed);
+        for (auto* item : { &changed, &keep }) {
+            item->scriptContent = "ls";
+            MenuManager::shared().save(*item);
+        }
         QCOMPARE(restore(), "");
         QCOMPARE(Files::requiredAttributes(program).permissions & 0100, 0100);
         QCOMPARE(Files::requiredAttributes(letter).permissions & 0111, 0);
@@ -595,7 +601,7 @@ return Tool
         QCOMPARE(restored["~/下载/Work"].scriptType, bob + "/python/bin/python3");
         QCOMPARE(restored["~/下载/Work"].scriptEnvPath, "PATH='" + bob + "/下载/My Tools':$PATH");
         QCOMPARE(restored["~/下载/Work"].scriptContent, work.scriptContent);
-        QCOMPARE(m_newScriptsForOtherHome, QStringList("Work"));
+        QCOMPARE(m_newScriptsForOtherFolders, QStringList({ "Keep", "Work" }));
         QCOMPARE(
             Preferences::shellEnvironment.value(), "A=nas:~/Templates\nPATH=$HOME/bin:~/模板/bin");
         QCOMPARE(restored["~/下载/Music"].parentMenuId, restored["~/下载"].id);
@@ -617,7 +623,7 @@ return Tool
         QVERIFY(restored.contains("~/Downloads/Music"));
         QVERIFY(restored.contains(cloud() + "/Projects"));
         QCOMPARE(restored["/media/anna/Stick"].actionTarget, paint.actionTarget);
-        QCOMPARE(m_newScriptsForOtherHome, QStringList());
+        QCOMPARE(m_newScriptsForOtherFolders, QStringList());
         Files::remove(program);
         Files::remove(letter);
     }
