@@ -146,19 +146,40 @@ void LuaPluginAPI::showFailure(const LuaError& error)
     const bool isEnding
         = (m_isGoing || m_engine->isAskedToEnd()) && m_engine->stage() != LuaEngine::Stage::Over;
     const auto failure = isEnding ? interruption() : explained(error);
-    // A shortcut that is held fails again and again.
-    if (!m_currentPlugin || !failure || m_showsFailure.exchange(true))
+    if (!m_currentPlugin || !failure)
         return;
+    constexpr int mostAtOnce = 10;
+    const auto text = failure->text();
+    std::unique_lock lock(m_endingsMutex);
+    // A shortcut that is held fails again and again.
+    if (m_shownFailures.contains(text) || m_shownFailures.size() == mostAtOnce)
+        return;
+    m_shownFailures.append(text);
+    const bool isFirst = m_shownFailures.size() == 1;
+    lock.unlock();
+    if (isFirst)
+        showFailures({ text });
+}
+
+void LuaPluginAPI::showFailures(const QStringList& texts)
+{
     const Alert alert {
         .message = localized("「%@」执行失败", m_currentPlugin->localizedName()),
-        .detail = failure->text(),
+        .detail = texts.join("\n\n"),
         .style = Alert::Style::Critical,
     };
-    const auto wasRead = [weak = weak_from_this()](int) {
-        if (const auto api = weak.lock())
-            api->m_showsFailure = false;
+    const auto wereRead = [weak = weak_from_this(), count = texts.size()](int) {
+        const auto api = weak.lock();
+        if (!api)
+            return;
+        std::unique_lock lock(api->m_endingsMutex);
+        api->m_shownFailures.remove(0, count);
+        const auto others = api->m_shownFailures;
+        lock.unlock();
+        if (!others.isEmpty())
+            api->showFailures(others);
     };
-    MainQueue::post([=] { DesktopWindows::afterMenus([=] { alert.ask(nullptr, wasRead); }); });
+    MainQueue::post([=] { DesktopWindows::afterMenus([=] { alert.ask(nullptr, wereRead); }); });
 }
 
 void LuaPluginAPI::tellWhoeverWaits(

@@ -203,6 +203,7 @@ private:
     void registerModules();
     void registerErrorsTable();
     void injectModuleGuards();
+    void showFailures(const QStringList& texts);
     bool isGated(const LuaAPIModule& module) const;
     LuaEngine::HostFunction hostFunction(const LuaAPIFunc& function, const LuaAPIModule* module);
     /// The refused permission.
@@ -233,7 +234,6 @@ private:
     std::atomic<bool> m_isGoing = false;
     std::atomic<bool> m_isUninstalled = false;
     std::atomic<bool> m_wasCutShort = false;
-    std::atomic<bool> m_showsFailure = false;
     qint64 m_newestFunctionBeforeRun = 0;
 
     std::shared_ptr<ThreadScheduler> m_threadScheduler;
@@ -258,4 +258,6 @@ private:
     QSet<QString> m_refusedPermissions;
     /// In the last menu action.
     QString m_helperFailure;
+    /// Those that people read now, and then those that have come meanwhile.
+    QStringList m_shownFailures;
 };

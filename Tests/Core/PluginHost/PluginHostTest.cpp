@@ -497,6 +497,27 @@ private Q_SLOTS:
         QCOMPARE(m_alerts.asked().last().detail, "No server");
     }
 
+    void failuresWaitUntilTheOneBeforeIsRead()
+    {
+        const InstalledPlugin plugin("test.uploads",
+            R"(self:registerHandler("go", function()
+                for number, reason in ipairs { "No server", "No server", "Disk full", "No name" } do
+                    app.timer.after(number / 100, function() error(reason, 0) end)
+                end
+                app.timer.after(0.2, function() note("over") end)
+            end))",
+            R"(, "permissions": ["timer"])");
+        LuaPluginManager host;
+        const auto questions = m_alerts.asked().size();
+        m_alerts.answerNext("好");
+        m_alerts.answerNext("好");
+        m_alerts.meanwhile = [&] { QTRY_VERIFY(plugin.notes().contains("over")); };
+        run(host, "test.uploads");
+        QTRY_COMPARE(m_alerts.asked().size(), questions + 2);
+        QCOMPARE(m_alerts.asked().last().detail, "Disk full\n\nNo name");
+        m_alerts.meanwhile = [] {};
+    }
+
     void aQuestionIsOpenOnceAndGoesWithItsPlugin()
     {
         // Both the click and the plugin itself want to know.
