@@ -1,6 +1,7 @@
 #include "Core/Logging/FileLogger.h"
 
 #include "Core/Data/AppPaths.h"
+#include "Platform/Base/Files/OpenFilePlace.h"
 
 #include <climits>
 #include <QDateTime>
@@ -111,11 +112,11 @@ QString FileLogger::timeStamp()
     return QDateTime::currentDateTime().toString("yyyy/MM/dd HH:mm:ss.zzz");
 }
 
-/// Stays open for the next entry, unless the user has deleted it meanwhile.
+/// Stays open for the next entry, unless somebody has deleted or replaced it meanwhile.
 QFile* FileLogger::openFile(const QString& path)
 {
     auto& file = m_files[path];
-    if (file && QFile::exists(path))
+    if (file && isStillAtItsPath(*file))
         return file.get();
     file = std::make_unique<QFile>(path);
     if (file->open(QIODevice::Append | QIODevice::Unbuffered))

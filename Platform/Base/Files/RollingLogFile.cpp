@@ -1,5 +1,7 @@
 #include "Platform/Base/Files/RollingLogFile.h"
 
+#include "Platform/Base/Files/OpenFilePlace.h"
+
 #include <QDir>
 
 namespace {
@@ -20,7 +22,7 @@ RollingLogFile::RollingLogFile(QString folder, QString program, qint64 largestSi
 void RollingLogFile::write(const QString& line, const QDateTime& time)
 {
     // The user may have deleted the file, or the whole folder.
-    if (!m_file.isOpen() || isDue(time) || !QFile::exists(m_file.fileName()))
+    if (!m_file.isOpen() || isDue(time) || !isStillAtItsPath(m_file))
         open(time);
     if (m_file.size() > m_largestSize)
         dropOldLines();

@@ -162,7 +162,7 @@ private Q_SLOTS:
         QCOMPARE(contents(path), "first\nsecond\n");
     }
 
-    void aShareThatComesBack()
+    void openFilesThatAreLost()
     {
         const TestContainer container;
         FileLogger texts("Texts");
@@ -174,10 +174,18 @@ private Q_SLOTS:
             program.write(line, time);
         };
         write("before");
+        // A share was away.
         loseOpenFiles({ texts.filePath("text"), programLog });
         write("after");
         QCOMPARE(texts.read("text"), "before\nafter\n");
         QCOMPARE(contents(programLog), "before\nafter\n");
+
+        // So editors save.
+        for (const auto& path : { texts.filePath("text"), programLog })
+            Files::replaceContents(path, "edited\n");
+        write("later");
+        QCOMPARE(texts.read("text"), "edited\nlater\n");
+        QCOMPARE(contents(programLog), "edited\nlater\n");
     }
 
     void lastLines_data()
