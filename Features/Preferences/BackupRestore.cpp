@@ -288,8 +288,7 @@ CloudStorage::Restored restoreBackup(const QString& collected, const QString& id
     leftOutLinks += backup.removeLinksToOutside();
     const OtherComputer there(backup.places(), backup.maker().isSameAs(BackupMaker::own()));
     replacement.prepare(lastBackupAfter(backup, isWhole), there);
-    if (!otherUser.isEmpty())
-        replacement.withdrawPermissions();
+    const bool hadOtherVariables = !otherUser.isEmpty() && replacement.withdrawPermissions();
     // Those that are incomplete are signed, and on, again with the rest.
     const auto switchedOff = replacement.switchOffUnsignedSuccessors();
     if (!isWhole || !leftOutLinks.isEmpty())
@@ -302,6 +301,7 @@ CloudStorage::Restored restoreBackup(const QString& collected, const QString& id
         .incompletePlugins = pluginsAmong(missingItems),
         .switchedOffPlugins = switchedOff,
         .leftOutLinks = listed(leftOutLinks),
+        .hadOtherVariables = hadOtherVariables,
         .newItemsAsRoot = newTitles(itemsAsRoot(), knownAsRoot),
         .newScriptsForOtherFolders
         = newTitles(scriptsForOtherFolders(backup.places(), there), knownForOtherFolders) };

@@ -32,6 +32,8 @@ public:
         QString leftOutLinks;
         /// The same of files that this user may not read.
         QString unreadableFiles;
+        /// Another user's variables for scripts are left out.
+        bool hadOtherVariables = false;
         /// Titles. Somebody who can write in the folder may have put other work behind them.
         QStringList newItemsAsRoot;
         /// Titles. Their scripts write out folders of the other computer that lie elsewhere here.

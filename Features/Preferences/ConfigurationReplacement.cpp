@@ -363,7 +363,7 @@ void ConfigurationReplacement::prepare(const LastBackup& last, const OtherComput
     transaction.commit();
 }
 
-void ConfigurationReplacement::withdrawPermissions() const
+bool ConfigurationReplacement::withdrawPermissions() const
 {
     auto database = openCopy(incomingFolder() + '/' + BackupContents::databaseName());
     database.exec("DELETE FROM plugin_consent");
@@ -373,6 +373,14 @@ void ConfigurationReplacement::withdrawPermissions() const
             qUtf8Printable(
                 QString("UPDATE %1 SET exec_privilege = ? WHERE exec_privilege = ?").arg(table)),
             ExecPrivilege::ask, ExecPrivilege::root);
+    // Its variables could lead every work as root to other programs, also that of later items.
+    const auto& key = Preferences::shellEnvironment.key;
+    const auto present = PreferencesManager::shared().getString(key);
+    const auto variables = Sql::firstValue<QString>(
+        Sql::statement(database, "SELECT value FROM preferences WHERE key = ?", key))
+                               .value_or(QString());
+    keep({ { key, present } }, database);
+    return !variables.trimmed().isEmpty() && variables != present;
 }
 
 QStringList ConfigurationReplacement::switchOffUnsignedSuccessors() const

@@ -21,8 +21,9 @@ public:
     /// Makes the new items fit this computer, which then remembers this of its backups. They come
     /// from there. Throws unless they are usable.
     void prepare(const LastBackup& last, const OtherComputer& there = OtherComputer({})) const;
-    /// For a configuration that somebody else has made: work as root and plugins ask first.
-    void withdrawPermissions() const;
+    /// For a configuration that somebody else has made: work as root and plugins ask first, and
+    /// scripts get the variables that they get here. Answers whether it had others.
+    bool withdrawPermissions() const;
     /// Switches unsigned plugins off that would take the place of signed ones. They may be
     /// anybody's, and would get what was typed for the others. Those that are off stay off, or the
     /// next restore would let them run. Answers their identifiers. Leaves out what

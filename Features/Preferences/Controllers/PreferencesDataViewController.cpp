@@ -438,6 +438,9 @@ void PreferencesDataViewController::finishRestore(
     if (restored && !restored.value().leftOutLinks.isEmpty())
         text += "\n\n"
             + localized("没有恢复指向别处的链接，它们在：%@。", restored.value().leftOutLinks);
+    if (restored && restored.value().hadOtherVariables)
+        text += "\n\n"
+            + localized("没有恢复另一位用户的「脚本环境」。如果需要，请在「设置 → 高级」中填写。");
     if (restored && !restored.value().newItemsAsRoot.isEmpty())
         text += "\n\n"
             + localized(

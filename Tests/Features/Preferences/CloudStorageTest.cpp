@@ -282,6 +282,7 @@ class CloudStorageTest : public QObject {
         });
     }
     QString m_leftOutLinks;
+    bool m_hadOtherVariables = false;
     QStringList m_newItemsAsRoot;
     QStringList m_newScriptsForOtherFolders;
     QStringList m_switchedOffPlugins;
@@ -291,6 +292,7 @@ class CloudStorageTest : public QObject {
     {
         const auto end = [this, completion](const Outcome<CloudStorage::Restored>& restored) {
             m_leftOutLinks = restored ? restored.value().leftOutLinks : QString();
+            m_hadOtherVariables = restored && restored.value().hadOtherVariables;
             m_newItemsAsRoot = restored ? restored.value().newItemsAsRoot : QStringList();
             m_newScriptsForOtherFolders
                 = restored ? restored.value().newScriptsForOtherFolders : QStringList();
@@ -1403,7 +1405,9 @@ return Tool
         });
         auto& consents = PluginConsentManager::shared();
         consents.setConsent(pluginId, "shell", true);
+        Preferences::shellEnvironment.setValue("BASH_ENV=/srv/script");
         QCOMPARE(backup(), "");
+        Preferences::shellEnvironment.setValue("LESS=-R");
         const auto theirs = present().first();
         QVERIFY(theirs != laptop);
         for (const auto& folder : { documents(), separate() + '/' + theirs })
@@ -1423,6 +1427,9 @@ return Tool
         for (const auto& menuTemplate : MenuTemplateManager::shared().fetchAll())
             QCOMPARE(menuTemplate->execPrivilege, ExecPrivilege::ask);
         QCOMPARE(consents.consent(pluginId, "shell"), std::nullopt);
+        QCOMPARE(Preferences::shellEnvironment.value(), "LESS=-R");
+        QVERIFY(m_hadOtherVariables);
+        Preferences::shellEnvironment.setValue("");
 
         // Their table ignores whoever takes the privilege back.
         switchTo("B");
