@@ -7,9 +7,7 @@
 #include "Platform/Base/Files/VisibleItems.h"
 #include "Platform/Base/Values/SecondsSince1970.h"
 #include "Platform/Images/PdfDocument.h"
-#include "Platform/Images/PictureFile.h"
-
-#include <QImageReader>
+#include "Platform/Images/PictureProperties.h"
 
 namespace {
 
@@ -149,15 +147,7 @@ Value FileMetadata::comment() const { return Value::orNull(FinderTags(m_path).co
 
 QSize FileMetadata::pictureSize() const
 {
-    QFile file;
-    const bool isPicture
-        = type().tree().contains("public.image") && PictureFile::open(m_path, file);
-    if (!isPicture)
-        return {};
-    QImageReader reader(&file);
-    PictureFile::decideFormat(reader);
-    PictureFile::chooseLargestIcon(reader);
-    return reader.size();
+    return type().tree().contains("public.image") ? PictureProperties::size(m_path) : QSize();
 }
 
 Value FileMetadata::pixelWidth() const { return pixels(pictureSize().width()); }

@@ -36,8 +36,7 @@ void prepare(QImageReader& reader)
 /// False also for a camera's raw photo: its small preview would pass for all of it.
 bool openPicture(const QString& path, QFile& file)
 {
-    const auto type = QMimeDatabase().mimeTypeForFile(path, QMimeDatabase::MatchExtension);
-    return !type.inherits("image/x-dcraw") && PictureFile::open(path, file);
+    return !PictureFile::isRawPhoto(path) && PictureFile::open(path, file);
 }
 
 QImage inUsualFormat(const QImage& picture)
@@ -391,6 +390,13 @@ int PictureFile::pageCount(const QString& path)
     QImageReader reader(&file);
     prepare(reader);
     return reader.format() == "png" ? frameCountOfPng(file) : reader.imageCount();
+}
+
+bool PictureFile::isRawPhoto(const QString& path)
+{
+    return QMimeDatabase()
+        .mimeTypeForFile(path, QMimeDatabase::MatchExtension)
+        .inherits("image/x-dcraw");
 }
 
 bool PictureFile::isDrawing(const QString& path)

@@ -44,6 +44,8 @@ public:
     static std::optional<QSize> size(const QString& path);
     /// Pages or frames; 0 when nobody can tell.
     static int pageCount(const QString& path);
+    /// By its name. Nothing here draws what a camera's sensor has measured.
+    static bool isRawPhoto(const QString& path);
     /// Of lines and texts, as in an SVG or PDF, which no pixels can replace.
     static bool isDrawing(const QString& path);
 

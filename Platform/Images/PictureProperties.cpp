@@ -12,18 +12,27 @@
 
 namespace {
 
-void silenceLibraries()
+void prepareLibraries()
 {
-    static const bool isSilent = [] {
+    static const bool isReady = [] {
         Exiv2::LogMsg::setLevel(Exiv2::LogMsg::mute);
         setMsgSeverity(L_SEVERITY_NONE);
+        // Some cameras keep raw photos in files like those of films.
+        Exiv2::enableBMFF();
         return true;
     }();
-    Q_UNUSED(isSilent);
+    Q_UNUSED(isReady);
 }
 
-Exiv2::ExifData cameraDetails(const QString& path)
+struct CameraNotes {
+    Exiv2::ExifData details;
+    /// Of a raw photo, where other libraries see its small preview, if anything.
+    QSize size;
+};
+
+CameraNotes cameraNotes(const QString& path)
 {
+    prepareLibraries();
     // The library reads one part of the data with code that isn't made for several threads.
     static std::mutex mutex;
     std::scoped_lock lock(mutex);
@@ -34,11 +43,11 @@ Exiv2::ExifData cameraDetails(const QString& path)
             const auto bytes = HeifPictures::cameraDetails(file);
             Exiv2::ExifParser::decode(
                 details, reinterpret_cast<const Exiv2::byte*>(bytes.constData()), bytes.size());
-            return details;
+            return { details, {} };
         }
         const auto image = Exiv2::ImageFactory::open(pathBytes(path).toStdString());
         image->readMetadata();
-        return image->exifData();
+        return { image->exifData(), { image->pixelWidth(), image->pixelHeight() } };
     } catch (const Exiv2::AnyError&) {
         return {};
     }
@@ -203,22 +212,35 @@ std::optional<QPair<double, double>> resolution(const Head& head, const QByteArr
 
 }
 
+QSize PictureProperties::size(const QString& path)
+{
+    QFile file;
+    if (!PictureFile::open(path, file))
+        return {};
+    if (PictureFile::isRawPhoto(path))
+        return cameraNotes(path).size;
+    QImageReader reader(&file);
+    PictureFile::decideFormat(reader);
+    PictureFile::chooseLargestIcon(reader);
+    return reader.size();
+}
+
 std::optional<Value> PictureProperties::read(const QString& path)
 {
-    silenceLibraries();
     QFile file;
     if (!PictureFile::open(path, file))
         return {};
     QImageReader reader(&file);
     PictureFile::decideFormat(reader);
-    if (!reader.canRead())
+    const bool isRaw = PictureFile::isRawPhoto(path);
+    if (!isRaw && !reader.canRead())
         return {};
-    PictureFile::chooseLargestIcon(reader);
-    const auto size = reader.size();
-    const auto details = cameraDetails(path);
-    auto properties = detailTables(details);
+    const auto camera = cameraNotes(path);
+    if (isRaw && camera.details.empty() && camera.size.isEmpty())
+        return {};
+    auto properties = detailTables(camera.details);
     const auto add = [&](const char* name, const Value& value) { properties[name] = value; };
-    if (size.isValid()) {
+    if (const auto size = isRaw ? camera.size : PictureProperties::size(path); !size.isEmpty()) {
         add("pixelWidth", size.width());
         add("pixelHeight", size.height());
     }
@@ -228,7 +250,7 @@ std::optional<Value> PictureProperties::read(const QString& path)
         orientation && reader.format() != "heic")
         add("orientation", *orientation);
     auto dots = resolution(tiff);
-    if (const auto head = readHead(pathBytes(path))) {
+    if (const auto head = isRaw ? std::nullopt : readHead(pathBytes(path))) {
         add("depth", head->bitsPerSample);
         add("colorModel", head->colorModel(tiff));
         if (!dots)

@@ -87,6 +87,29 @@ os.rename(folder .. "preview.tif", folder .. "raw.NEF")
 return { app.image.size(folder .. "raw.NEF") == nil, (app.image.convert(folder .. "raw.NEF", folder .. "raw.jpg")) }
 --> [true,false]
 
+---- a camera's raw photos tell their own size, and are known also when they are no TIFF
+local function directory(details)
+    local text = string.char(#details, 0)
+    for _, detail in ipairs(details) do
+        local name, value = detail[1], detail[2]
+        text = text .. string.char(name % 256, math.floor(name / 256), 4, 0, 1, 0, 0, 0, value % 256, math.floor(value / 256), 0, 0)
+    end
+    return text .. "\0\0\0\0"
+end
+local preview = directory { { 254, 1 }, { 256, 40 }, { 257, 30 }, { 330, 62 } }
+local sizes = {}
+for name, contents in pairs {
+    ["a.dng"] = "II*\0\8\0\0\0" .. preview .. directory { { 254, 0 }, { 256, 400 }, { 257, 300 } },
+    ["a.orf"] = "IIRO\8\0\0\0" .. directory { { 256, 400 }, { 257, 300 } },
+} do
+    local file = io.open(folder .. name, "wb")
+    file:write(contents)
+    file:close()
+    sizes[name] = { app.image.exif(folder .. name).pixelWidth, app.metadata.get(folder .. name).kMDItemPixelHeight }
+end
+return sizes
+--> {"a.dng":[400,300],"a.orf":[400,300]}
+
 ---- a photo that was taken on its side
 local photo, small, same = folder .. "portrait.jpg", folder .. "small.jpg", folder .. "same.png"
 app.image.thumbnail(photo, small, 60.9)
