@@ -4,6 +4,7 @@
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Desktop/Input/InputPoster.h"
 #include "Platform/Desktop/Input/TextTyping.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Platform/Desktop/Windows/ElementKinds.h"
 #include "Tests/Support/LuaCases.h"
@@ -317,12 +318,16 @@ private Q_SLOTS:
         ground.show();
         QVERIFY(QTest::qWaitForWindowExposed(&ground));
         QTest::qWait(100);
+        // Else the plugin's shortcut would ask once more after the answer.
+        const auto& questions = *m_sandbox.api().dialogs();
+        bool isAsking = false;
         QTimer user;
         user.callOnTimeout([&] {
             // The sampler covers the whole display.
             for (const auto* window : QApplication::topLevelWidgets()) {
                 if (window->isVisible() && window->width() > 1000) {
                     user.stop();
+                    isAsking = questions.areOpen();
                     QProcess::startDetached("xdotool", acts);
                     return;
                 }
@@ -330,6 +335,8 @@ private Q_SLOTS:
         });
         user.start(100);
         QTEST(m_sandbox.result("return app.screen.colorPicker()"), "expected");
+        QVERIFY(isAsking);
+        QVERIFY(!questions.areOpen());
     }
 
     void wrongCalls_data() { addLuaCases("Display/DesktopModules.lua"); }

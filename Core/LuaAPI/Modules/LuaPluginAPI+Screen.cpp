@@ -7,6 +7,7 @@
 #include "Platform/Desktop/Dialogs/ColorSampler.h"
 #include "Platform/Desktop/Look/Appearance.h"
 #include "Platform/Desktop/Look/DesktopColorScheme.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 #include "Platform/Images/PictureEncoder.h"
@@ -144,13 +145,15 @@ LuaResult capture(LuaPluginAPI&, const LuaArguments& arguments)
     }
 }
 
-LuaResult colorPicker(LuaPluginAPI&, const LuaArguments&)
+LuaResult colorPicker(LuaPluginAPI& api, const LuaArguments&)
 {
     // Otherwise it would seem that the user has cancelled.
     if (!XDisplay::hasAllWindows())
         return LuaResult::failure("Failed to capture screen");
     constexpr auto timeLimit = std::chrono::seconds(60);
     const Answer<std::optional<QColor>> answer;
+    // Whoever presses the plugin's shortcut again would have to pick a second time.
+    const auto question = api.dialogs()->askWithoutDialog();
     DesktopWindows::awaitScreenBehindClosed();
     const auto sampler = MainQueue::sync([&] {
         return ColorSampler::shared().show(

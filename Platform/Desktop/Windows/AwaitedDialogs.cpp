@@ -34,16 +34,26 @@ void AwaitedDialogs::didOpen(QDialog& dialog)
     ++current->m_count;
     current->m_dialogs.append(&dialog);
     const auto close = [dialogs = current, closed = &dialog] {
-        if (!dialogs->m_dialogs.removeOne(closed))
-            return;
-        dialogs->m_lastEnd = std::chrono::steady_clock::now();
-        --dialogs->m_count;
+        if (dialogs->m_dialogs.removeOne(closed))
+            dialogs->didClose();
     };
     // A file panel may live on for as long as it still reads a folder.
     QObject::connect(&dialog, &QDialog::finished, close);
     QObject::connect(&dialog, &QObject::destroyed, close);
     if (current->m_areUnwanted)
         current->dismiss();
+}
+
+std::shared_ptr<void> AwaitedDialogs::askWithoutDialog()
+{
+    ++m_count;
+    return { nullptr, [self = shared_from_this()](void*) { self->didClose(); } };
+}
+
+void AwaitedDialogs::didClose()
+{
+    m_lastEnd = std::chrono::steady_clock::now();
+    --m_count;
 }
 
 void AwaitedDialogs::forEach(std::function<void(QDialog& dialog)> work)

@@ -17,6 +17,8 @@ public:
     /// A task for the main thread: the dialogs that it opens are those of the calling thread.
     static std::function<void()> opening(std::function<void()> task);
 
+    /// For a question that is asked without a dialog, until what this answers is gone.
+    std::shared_ptr<void> askWithoutDialog();
     bool areOpen() const { return m_count > 0; }
     /// On the main thread.
     const QList<QDialog*>& open() const { return m_dialogs; }
@@ -35,6 +37,7 @@ private:
     /// On the main thread, when a dialog opens.
     static void didOpen(QDialog& dialog);
 
+    void didClose();
     void forEach(std::function<void(QDialog& dialog)> work);
 
     std::atomic<int> m_count = 0;
