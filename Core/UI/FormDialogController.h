@@ -49,6 +49,7 @@ public:
 
     /// Applies "loading", "options", "value", "text" and "enabled", in this order.
     void updateField(const QString& fieldId, const Value& properties);
+    bool hasField(const QString& fieldId) const { return m_controlMap.contains(fieldId); }
     void setFieldLoading(const QString& fieldId, bool loading);
     /// Also ends the loading state.
     void setFieldOptions(const QString& fieldId, const QStringList& options,

@@ -182,6 +182,14 @@ void RemoteForms::updateField(
     });
 }
 
+bool RemoteForms::lacksField(const QString& formId, const QString& fieldId) const
+{
+    return MainQueue::sync([&] {
+        const auto form = m_forms.value(formId);
+        return form && !form->hasField(fieldId);
+    });
+}
+
 void RemoteForms::close(const QString& formId)
 {
     MainQueue::post([this, formId] {

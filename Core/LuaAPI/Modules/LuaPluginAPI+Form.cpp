@@ -108,12 +108,15 @@ void pollFormEvents(const std::shared_ptr<LuaPluginAPI>& api, const QString& for
 }
 
 /// A change of one field, by a method of the form's handle.
-LuaResult change(const LuaArguments& arguments, const char* method, const Value& properties)
+LuaResult change(
+    LuaPluginAPI& api, const LuaArguments& arguments, const char* method, const Value& properties)
 {
     const auto formId = arguments.options(0).text(idKey);
     const auto fieldId = arguments.text(1);
     if (!formId || !fieldId || properties.isNull())
         return LuaResult::failure(QStringLiteral("Invalid arguments for ") + method);
+    if (RemoteForms::shared().lacksField(*formId, *fieldId))
+        api.noteOnce("The form has no field “" + *fieldId + "” for " + method);
     RemoteForms::shared().updateField(*formId, *fieldId, properties);
     return LuaResult::nothing();
 }
@@ -130,43 +133,43 @@ std::optional<QStringList> choicesIn(const Value& given)
     return given == Value::Dictionary() ? QStringList() : writtenTexts(given);
 }
 
-LuaResult updateField(LuaPluginAPI&, const LuaArguments& arguments)
+LuaResult updateField(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     auto properties = arguments.options(2).asValue(
         { "loading", "options", "value", "text", "enabled", "placeholder" });
     if (const auto choices = choicesIn(properties["options"]))
         properties.insert("options", *choices);
-    return change(arguments, "updateField", properties);
+    return change(api, arguments, "updateField", properties);
 }
 
-LuaResult setFieldValue(LuaPluginAPI&, const LuaArguments& arguments)
+LuaResult setFieldValue(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto value = arguments.count() > 2 ? std::optional(arguments.value(2)) : std::nullopt;
-    return change(arguments, "setFieldValue", property("value", value));
+    return change(api, arguments, "setFieldValue", property("value", value));
 }
 
-LuaResult setFieldOptions(LuaPluginAPI&, const LuaArguments& arguments)
+LuaResult setFieldOptions(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     auto properties = property("options", choicesIn(arguments.value(2)));
     if (const auto defaultValue = arguments.shownText(3); defaultValue && !properties.isNull())
         properties.insert("value", *defaultValue);
-    return change(arguments, "setFieldOptions", properties);
+    return change(api, arguments, "setFieldOptions", properties);
 }
 
-LuaResult setFieldLoading(LuaPluginAPI&, const LuaArguments& arguments)
+LuaResult setFieldLoading(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    return change(arguments, "setFieldLoading", property("loading", arguments.boolean(2)));
+    return change(api, arguments, "setFieldLoading", property("loading", arguments.boolean(2)));
 }
 
-LuaResult setFieldEnabled(LuaPluginAPI&, const LuaArguments& arguments)
+LuaResult setFieldEnabled(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    return change(arguments, "setFieldEnabled", property("enabled", arguments.boolean(2)));
+    return change(api, arguments, "setFieldEnabled", property("enabled", arguments.boolean(2)));
 }
 
-LuaResult setFieldPlaceholder(LuaPluginAPI&, const LuaArguments& arguments)
+LuaResult setFieldPlaceholder(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     return change(
-        arguments, "setFieldPlaceholder", property("placeholder", arguments.shownText(2)));
+        api, arguments, "setFieldPlaceholder", property("placeholder", arguments.shownText(2)));
 }
 
 LuaResult close(LuaPluginAPI&, const LuaArguments& arguments)

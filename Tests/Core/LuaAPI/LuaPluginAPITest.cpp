@@ -265,6 +265,13 @@ private Q_SLOTS:
                    "A “select” field of app.dialog.form can't use the value of the option “label”",
                    "A “list” field of app.dialog.form can't use the value of the option “type”"
                };
+        QTest::newRow("a field that isn't there")
+            << "local form = app.dialog.form { title = 'a', onSubmit = function() end, fields = {"
+               " { type = 'select', id = 'branch', label = 'Branch', loading = true } } }"
+               "form:setFieldOptions('Branch', { 'main' })"
+               "form:setFieldOptions('branch', { 'main' })"
+               "form:close()"
+            << QStringList { "The form has no field “Branch” for setFieldOptions" };
         QTest::newRow("empty lists are none")
             << "app.file.find('/tmp', { name = {}, limit = 1 }) app.dialog.form { title = 'a', "
                "fields = {"
