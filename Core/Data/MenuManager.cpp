@@ -341,6 +341,13 @@ void MenuManager::setPluginMenuItemsEnabled(
             " menu items for plugin: ", pluginId);
 }
 
+void MenuManager::askBeforePluginWorksAsRoot(SQLite::Database& database, const QString& pluginId)
+{
+    Sql::execute(database,
+        "UPDATE menu_items SET exec_privilege = ? WHERE plugin_id = ? AND exec_privilege = ?",
+        ExecPrivilege::ask, pluginId, ExecPrivilege::root);
+}
+
 void MenuManager::deletePluginMenuItems(SQLite::Database& database, const QString& pluginId)
 {
     const int count

@@ -64,6 +64,7 @@ public:
     // Part of the caller's transaction, who also tells of the change.
     static void setPluginMenuItemsEnabled(
         SQLite::Database& database, const QString& pluginId, bool enabled);
+    static void askBeforePluginWorksAsRoot(SQLite::Database& database, const QString& pluginId);
     static void deletePluginMenuItems(SQLite::Database& database, const QString& pluginId);
     /// Those that still have the title of their template.
     static void renamePluginMenuItems(

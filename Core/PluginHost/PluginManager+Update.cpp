@@ -11,6 +11,7 @@
 #include "Core/Plugins/PluginConsentManager.h"
 #include "Core/Plugins/PluginFolder.h"
 #include "Core/Plugins/PluginSettings.h"
+#include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -57,6 +58,8 @@ Plugin PluginManager::update(const QString& id, const QString& path,
     refuseUnconfirmed(metadata, agreed);
     package.prepareFor(placeOf(installed));
     removeForeignSettings(package.folder());
+    const bool losesSignature = m_verifier.verifyForLoading(installed.installPath).isValid()
+        && !m_verifier.verifyForLoading(package.folder()).isValid();
     goOn();
     const auto templates = PluginMenuReader::parseMenuTemplatesFromPluginJson(
         package.folder() + "/plugin.json", id, package.folder());
@@ -80,6 +83,9 @@ Plugin PluginManager::update(const QString& id, const QString& path,
                     throw makeError(localized("插件「%@」没有安装。", id));
                 Plugin::noteUpdate(database, id, installed.version);
                 MenuTemplateManager::replacePluginTemplates(database, id, templates);
+                // Whoever let the signed one work as root has trusted its author.
+                if (losesSignature)
+                    MenuManager::askBeforePluginWorksAsRoot(database, id);
                 replacement.makeRoom();
             });
         } catch (const std::exception& error) {

@@ -496,6 +496,27 @@ return Tool
         QCOMPARE(everything().filter(place + '/'), before.filter(place + '/'));
     }
 
+    void anUnsignedSuccessorAsksBeforeItWorksAsRoot()
+    {
+        PluginSource source;
+        install(source.folder());
+        AppDatabase::shared().write([](SQLite::Database& database) {
+            database.exec("UPDATE menu_items SET exec_privilege = 'root' WHERE plugin_id NOT NULL");
+        });
+        const auto privileges = [] {
+            return storedRows("SELECT exec_privilege FROM menu_items WHERE plugin_id NOT NULL");
+        };
+        const auto asSet = privileges();
+        QVERIFY(!asSet.isEmpty());
+        source.set("version", "1.1.0");
+        update(source.folder());
+        QCOMPARE(privileges(), asSet);
+        Files::remove(source.folder() + "/plugin.sig");
+        PluginSignatureVerifier::shared().setAllowUnsignedPlugins(true);
+        update(source.folder());
+        QCOMPARE(privileges(), QStringList(asSet).replaceInStrings("root", "ask"));
+    }
+
     void anUpdateKeepsToItsPlugin()
     {
         PluginSource source;
