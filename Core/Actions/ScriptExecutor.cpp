@@ -32,6 +32,15 @@ struct Interpreter {
 
 const auto standardShell = QStringLiteral("bash");
 
+/// On web pages such scripts often lack the line that says so. For bash `import os` is a picture of
+/// the screen into the file "os", and the whole desktop stands still until somebody clicks.
+bool beginsWithPythonImport(const QString& content)
+{
+    static const QRegularExpression import(QStringLiteral(
+        R"(^(?:\s|#.*\n|"""[^"]*""")*+(?:import (?!\S+\.(?:png|jpe?g|gif))\w|from \S+ import ))"));
+    return import.match(content).hasMatch();
+}
+
 /// The command after `#!` at the start of a script.
 Interpreter namedByScript(const QString& content)
 {
@@ -48,7 +57,7 @@ Interpreter namedByScript(const QString& content)
             words.removeFirst();
     }
     if (words.isEmpty())
-        return { standardShell, {} };
+        return { beginsWithPythonImport(content) ? "python3" : standardShell, {} };
     const auto command = words.takeFirst();
     // People begin scripts for bash with this name, too.
     return { command.section('/', -1) == "sh" ? standardShell : command, words };

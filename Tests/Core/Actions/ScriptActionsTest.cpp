@@ -89,6 +89,14 @@ private Q_SLOTS:
             << ""
             << "\n#!/usr/bin/env python3\nimport os, sys\nopen('out', "
                "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
+        QTest::newRow("without that line, below notes")
+            << ""
+            << "# From a web page\n\"\"\"Lists files.\"\"\"\n\nimport os.path, sys  # "
+               "both\nopen('out', "
+               "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
+        QTest::newRow("bash with Python in it")
+            << ""
+            << "printf '%s\\0' \"$PWD\" \"$@\" > out\npython3 - <<END\nimport os\nEND";
         QTest::newRow("sh, which may mean bash")
             << ""
             << "#!/bin/sh -u\n[[ $- == *u* ]] && printf '%s\\0' \"$PWD\" \"$@\" > out";
