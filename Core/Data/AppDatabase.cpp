@@ -316,6 +316,9 @@ void AppDatabase::followReplacedFile()
         if (Files::exists(m_file))
             m_connection = connect();
     } catch (const std::exception& error) {
+        // People read why nothing is saved.
+        if (!m_connection)
+            throw;
         Log::warning("[AppDatabase] The replaced database can't be opened yet: ", error);
     }
 }

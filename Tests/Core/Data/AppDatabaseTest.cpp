@@ -466,8 +466,9 @@ private Q_SLOTS:
         });
         isDiskFailing = true;
         const auto repair = qScopeGuard([] { isDiskFailing = false; });
-        const AppDatabase database(file, seed(), nothingInstalled);
+        AppDatabase database(file, seed(), nothingInstalled);
         QTRY_COMPARE(reason, "数据库所在的磁盘没有响应。它可能已断开或损坏。");
+        QVERIFY(codeAndText([&] { database.write([](SQLite::Database&) {}); }).endsWith(reason));
         AppDatabase::setOpenFailureHandler({});
     }
 
