@@ -102,8 +102,10 @@ RestoreChoice RestoreChoice::withCloud()
     const auto shown = items.begin() + backups.size();
     const auto begun
         = std::ranges::find(items.begin(), shown, LastBackup::stored().part, &Item::identity);
-    if (begun != shown)
+    if (begun != shown) {
+        begun->mayBeOfOther = false;
         items.move(begun - items.begin(), 0);
+    }
     // Otherwise the newest backup stays first, also when this computer has it. Nobody waits for
     // one that this computer has made itself since the restore.
     const auto own = LastBackup::stored().own;

@@ -1513,6 +1513,11 @@ return Tool
         QCOMPARE(earlier().size(), 2);
         for (const auto& item : inBackground(RestoreChoice::present).items)
             QCOMPARE(item.text.contains("（这台电脑）"), item.identity != theirs.first());
+        // Who has got only a part of it has chosen it already.
+        auto last = LastBackup::stored();
+        last.part = theirs.first();
+        last.store();
+        QCOMPARE(QStringList(inBackground(RestoreChoice::present).proposed()), theirs);
         QCOMPARE(backup(), "");
         QCOMPARE(Files::list(separate()).size(), 2);
     }
