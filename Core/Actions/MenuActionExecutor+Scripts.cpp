@@ -15,6 +15,7 @@
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/HeldFolders.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
@@ -86,6 +87,21 @@ void refuseLinksOfOthers(const MenuItem& item, const MenuContext& context)
     waitForAnswer(item, [&] { requireOfAll(items, check); });
 }
 
+/// Scripts that people find for their file manager look there for the selected files. Without it
+/// they would do nothing and say that they have finished.
+ShellEnvironment::Variables asFileManagersTell(const QStringList& selected)
+{
+    // The system refuses to start anything with a longer one.
+    constexpr int longestVariable = 128'000;
+    const auto lines = selected.isEmpty() ? QString() : selected.join('\n') + '\n';
+    ShellEnvironment::Variables variables;
+    if (pathBytes(lines).size() > longestVariable)
+        return variables;
+    for (const auto* fileManager : { "NAUTILUS", "NEMO", "CAJA" })
+        variables.insert(fileManager + QStringLiteral("_SCRIPT_SELECTED_FILE_PATHS"), lines);
+    return variables;
+}
+
 /// One run of a script item: whichever comes first, its end or the person's cancel, decides.
 /// Lives on the main thread, but for the start of the script.
 class ScriptAction : public std::enable_shared_from_this<ScriptAction> {
@@ -123,18 +139,19 @@ private:
     /// Starts the script with the privilege of its item, unless that was called off meanwhile.
     ScriptExecutor::ExecuteBlock executeBlock()
     {
-        return
-            [self = shared_from_this()](const QString& launchPath,
-                const std::optional<QString>& workingDirectory, const QStringList& arguments, bool,
-                ScriptExecutionService::Completion completion) -> std::shared_ptr<ScriptRun> {
-                if (self->m_isDecided) {
-                    completion(SIGTERM, std::nullopt);
-                    return nullptr;
-                }
-                return DirectScriptExecutor::shared().execute(launchPath, workingDirectory,
-                    arguments, ShellEnvironment::buildEnvironment(), self->m_item.execPrivilege,
-                    std::move(completion));
-            };
+        return [self = shared_from_this()](const QString& launchPath,
+                   const std::optional<QString>& workingDirectory, const QStringList& arguments,
+                   bool,
+                   ScriptExecutionService::Completion completion) -> std::shared_ptr<ScriptRun> {
+            if (self->m_isDecided) {
+                completion(SIGTERM, std::nullopt);
+                return nullptr;
+            }
+            return DirectScriptExecutor::shared().execute(launchPath, workingDirectory, arguments,
+                ShellEnvironment::buildEnvironment(
+                    asFileManagersTell(self->m_context.selectedItems)),
+                self->m_item.execPrivilege, std::move(completion));
+        };
     }
 
     void started(const std::shared_ptr<ScriptRun>& run)
