@@ -10,6 +10,7 @@
 #include "Platform/Desktop/Look/PlainText.h"
 #include "Platform/Desktop/Look/ReadableText.h"
 
+#include <algorithm>
 #include <QPlainTextEdit>
 #include <QVBoxLayout>
 
@@ -111,16 +112,19 @@ std::optional<QList<int>> MainAppService::showChooserDialog(const QString& title
     const auto chosen = std::make_shared<QList<int>>();
     if (isInList || !multiSelect)
         chosen->append(preselected);
+    // Of two lines the field would show half of each.
+    auto titles = items;
+    std::ranges::transform(titles, titles.begin(), PlainText::onOneLine);
     const auto accessory = [=]() -> QWidget* {
         if (multiSelect) {
-            auto* list = new CheckList(items, *chosen);
-            list->setFixedSize(widthFor(items), list->heightFor(200));
+            auto* list = new CheckList(titles, *chosen);
+            list->setFixedSize(widthFor(titles), list->heightFor(200));
             list->onChange = [chosen](const QList<int>& positions) { *chosen = positions; };
             return list;
         }
         auto* box = new ChoiceBox;
-        box->addItems(items);
-        box->setFixedSize(widthFor(items), 28);
+        box->addItems(titles);
+        box->setFixedSize(widthFor(titles), 28);
         box->setCurrentIndex(preselected);
         QObject::connect(box, &QComboBox::currentIndexChanged, box,
             [chosen](int position) { *chosen = { position }; });
