@@ -59,8 +59,13 @@ Interpreter namedByScript(const QString& content)
     if (words.isEmpty())
         return { beginsWithPythonImport(content) ? "python3" : standardShell, {} };
     const auto command = words.takeFirst();
+    const auto name = command.section('/', -1);
     // People begin scripts for bash with this name, too.
-    return { command.section('/', -1) == "sh" ? standardShell : command, words };
+    if (name == "sh")
+        return { standardShell, words };
+    // Systems differ in where they keep a program, and many have no /usr/bin/python any more.
+    const bool isOfSystem = command.startsWith("/usr/") || command.startsWith("/bin/");
+    return { isOfSystem && !Files::exists(command) ? name : command, words };
 }
 
 Interpreter interpreter(const ScriptInfo& info)

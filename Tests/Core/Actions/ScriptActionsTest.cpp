@@ -89,6 +89,10 @@ private Q_SLOTS:
             << ""
             << "\n#!/usr/bin/env python3\nimport os, sys\nopen('out', "
                "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
+        QTest::newRow("by a path of another system")
+            << ""
+            << "#!/usr/local/games/python\nimport os, sys\nopen('out', "
+               "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
         QTest::newRow("without that line, below notes")
             << ""
             << "# From a web page\n\"\"\"Lists files.\"\"\"\n\nimport os.path, sys  # "
