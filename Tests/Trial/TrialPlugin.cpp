@@ -1,5 +1,6 @@
 #include "Core/Data/Notifications.h"
 #include "Core/Logging/LogManager.h"
+#include "Core/LuaAPI/PluginWork.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginEnvironment.h"
 #include "Core/PluginHost/PluginHostLimits.h"
@@ -11,6 +12,8 @@
 #include "Core/Plugins/PluginLocalization.h"
 #include "Core/Plugins/PluginMetadata.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
+#include "Core/UI/RemoteForms.h"
+#include "Core/UI/WebPages.h"
 #include "Platform/Base/Files/ContainerFolder.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/InsideFolder.h"
@@ -33,7 +36,9 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QCommandLineParser>
+#include <QDialog>
 #include <QDir>
+#include <QEventLoop>
 #include <QRegularExpression>
 #include <QTemporaryDir>
 #include <QTimer>
@@ -330,6 +335,26 @@ void serveClipboard()
     events.exec();
 }
 
+/// Lets go on what the function has left to tasks, forms and pages.
+void waitForRest(const QString& pluginId)
+{
+    const auto isOpenDialog
+        = [](QWidget* window) { return qobject_cast<QDialog*>(window) && window->isVisible(); };
+    const auto goesOn = [&] {
+        return PluginWork::exists() || RemoteForms::shared().isAnyOpen(pluginId)
+            || WebPages::shared().isAnyOpen(pluginId)
+            || std::ranges::any_of(QApplication::topLevelWidgets(), isOpenDialog);
+    };
+    QEventLoop events;
+    QTimer timer;
+    timer.callOnTimeout([&] {
+        if (!goesOn())
+            events.quit();
+    });
+    timer.start(100ms);
+    events.exec();
+}
+
 /// Runs a handler on these files, in a host of its own. This folder counts as the one that is
 /// shown.
 int run(QStringList words, bool refuses)
@@ -357,6 +382,8 @@ int run(QStringList words, bool refuses)
                 pluginId, menuId, shownFolder, files, "user");
         });
         puts(qUtf8Printable(readableJson(result)));
+        fflush(stdout);
+        waitForRest(pluginId);
         serveClipboard();
     } catch (const PluginLoadError& error) {
         throw PluginManager::makeError(error.explanation());
