@@ -87,8 +87,13 @@ QString CloudParts::ownForBackup() const
 QStringList CloudParts::present() const
 {
     QStringList parts;
-    for (const auto& name : QDir(m_cloudFolder).entryList(partNames, partKinds | QDir::Readable))
-        parts.append(m_cloudFolder + '/' + name);
+    for (const auto& name : QDir(m_cloudFolder).entryList(partNames, partKinds | QDir::Readable)) {
+        const auto part = m_cloudFolder + '/' + name;
+        parts.append(part);
+        // Copies and unpacked archives may lie in a folder of the same name.
+        for (const auto& inner : QDir(part).entryList({ partName }, partKinds | QDir::Readable))
+            parts.append(part + '/' + inner);
+    }
     return parts;
 }
 

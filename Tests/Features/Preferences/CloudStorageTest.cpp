@@ -1213,6 +1213,18 @@ return Tool
         QVERIFY2(failure.startsWith("备份失败"), qPrintable(failure));
         Files::move(renamed, container());
         choose(cloud());
+        // Some programs unpack an archive into a folder that is called like the one in it.
+        const auto name = container().section('/', -1);
+        const auto unpacked = m_container.path("unpacked/" + name);
+        Files::makeFolder(unpacked);
+        Files::copy(container(), unpacked + '/' + name);
+        for (const auto& folder : { unpacked, unpacked + '/' + name }) {
+            mark("after");
+            choose(folder);
+            QCOMPARE(restore(), "");
+            QCOMPARE(marks(), all("newer"));
+        }
+        choose(cloud());
     }
 
     /// Some put a copy of their menus there by hand.
