@@ -100,6 +100,7 @@ int runFile(int argumentCount, char** arguments)
         }
         puts(qPrintable(readableJson(result)));
         fflush(stdout);
+        sandbox.waitForCoroutines();
         waitForForms(sandbox);
         return 0;
     } catch (const std::exception& error) {
