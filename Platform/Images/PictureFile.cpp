@@ -310,6 +310,8 @@ QImage PictureFile::load(const QString& path, Shades shades)
 
 QString PictureFile::whyUnread(const QString& path)
 {
+    if (isRawPhoto(path))
+        return localized("相机的原始照片无法读取。请先用照片软件导出它。");
     QFile file;
     const bool isOpen = openPicture(path, file);
     QImageReader reader(&file);

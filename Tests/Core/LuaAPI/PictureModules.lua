@@ -84,8 +84,9 @@ return result
 ---- the small preview isn't the raw photo
 app.image.convert(folder .. "a.png", folder .. "preview.tif")
 os.rename(folder .. "preview.tif", folder .. "raw.NEF")
-return { app.image.size(folder .. "raw.NEF") == nil, (app.image.convert(folder .. "raw.NEF", folder .. "raw.jpg")) }
---> [true,false]
+local size, failure = app.image.size(folder .. "raw.NEF")
+return { size == nil, failure.message:match("[^:]+$"), (app.image.convert(folder .. "raw.NEF", folder .. "raw.jpg")) }
+--> [true," 相机的原始照片无法读取。请先用照片软件导出它。",false]
 
 ---- a camera's raw photos tell their own size, and are known also when they are no TIFF
 local function directory(details)
