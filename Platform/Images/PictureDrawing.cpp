@@ -115,8 +115,15 @@ QImage PictureDrawing::rotated(const QImage& picture, double degrees)
     // Clockwise, as the painter turns.
     const auto angle = -std::remainder(degrees, 360);
     // No pixel between two others, so that nothing gets blurred.
-    if (std::fmod(angle, 90) == 0)
-        return picture.transformed(QTransform().rotate(angle));
+    if (std::fmod(angle, 90) == 0) {
+        auto turned = picture.transformed(QTransform().rotate(angle));
+        // A fax has twice as many dots across as down.
+        if (std::fmod(angle, 180) != 0) {
+            turned.setDotsPerMeterX(picture.dotsPerMeterY());
+            turned.setDotsPerMeterY(picture.dotsPerMeterX());
+        }
+        return turned;
+    }
 
     const double radians = angle * M_PI / 180;
     const double cosine = std::abs(std::cos(radians));
