@@ -20,7 +20,7 @@ app.ocr = {}
 ---local lines = assert(app.ocr.recognize(photo, { language = "en" }))
 ---for _, line in ipairs(lines) do app.log.info(line.text) end
 ---```
----@param path string of a picture; for a PDF see `app.pdf.getText` and `app.pdf.toImages`
+---@param path string of a picture; for a PDF see `app.pdf.getText` and `app.pdf.toImages`. **Of a scan with several pages in one TIFF only the first is read**: the command `tiffsplit`, of the Debian package `libtiff-tools`, makes a file of each
 ---@param options? app.ocr.RecognizeOptions
 ---@return app.ocr.Line[]? lines empty without text
 ---@return Failure? failure also for a language that isn't installed, and for a `rect` that leaves the picture

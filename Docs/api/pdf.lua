@@ -75,7 +75,7 @@ function app.pdf.extractPages(path, outputPath, pages) end
 ---@field dpi? number pixels for each inch of the page, 150 unless given
 ---@field pages? string|integer all unless given
 
----Writes each page as a picture: `a_page1.png`, `a_page2.png` … for `a.pdf`.
+---Writes each page as a picture: `a_page1.png`, `a_page2.png` … for `a.pdf`. Of a page that was cropped **the hidden part is there, too**, as in `getText`.
 ---```lua
 ---app.pdf.toImages(document, folder .. "/pictures", { format = "jpg", dpi = 72 }) --> true
 ---```
