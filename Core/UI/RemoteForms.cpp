@@ -165,13 +165,15 @@ void RemoteForms::endForm(const QString& formId)
         m_eventQueues.remove(formId);
 }
 
-void RemoteForms::updateField(
-    const QString& formId, const QString& fieldId, const Value& properties)
+void RemoteForms::updateField(const QString& formId, const QString& fieldId,
+    const Value& properties, const std::function<void()>& isMissing)
 {
-    MainQueue::post([this, formId, fieldId, properties] {
+    MainQueue::post([this, formId, fieldId, properties, isMissing] {
         const auto form = m_forms.value(formId);
         if (!form)
             return;
+        if (!form->hasField(fieldId))
+            return isMissing();
         if (const auto placeholder = writtenText(properties["placeholder"]))
             form->setFieldPlaceholder(fieldId, *placeholder);
         auto wanted = properties;
@@ -179,14 +181,6 @@ void RemoteForms::updateField(
         if (properties["options"].textList() && !properties.find("loading"))
             wanted.insert("loading", false);
         form->updateField(fieldId, wanted);
-    });
-}
-
-bool RemoteForms::lacksField(const QString& formId, const QString& fieldId) const
-{
-    return MainQueue::sync([&] {
-        const auto form = m_forms.value(formId);
-        return form && !form->hasField(fieldId);
     });
 }
 

@@ -30,9 +30,10 @@ public:
     QList<std::pair<QString, QMap<QString, bool>>> unreadProperties(const QString& formId) const;
     /// Waits for the form's next event. One thread at a time; never the main thread.
     FormEvent waitForEvent(const QString& formId);
-    void updateField(const QString& formId, const QString& fieldId, const Value& properties);
-    /// False also when the form has ended.
-    bool lacksField(const QString& formId, const QString& fieldId) const;
+    /// An open form without that field calls `isMissing`, on the main thread.
+    void updateField(
+        const QString& formId, const QString& fieldId, const Value& properties,
+        const std::function<void()>& isMissing = [] {});
     /// The same as a press on Cancel.
     void close(const QString& formId);
     /// Lets `updateField` also replace what the user has entered, until `reopen`.

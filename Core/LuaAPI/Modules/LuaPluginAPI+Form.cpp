@@ -115,9 +115,12 @@ LuaResult change(
     const auto fieldId = arguments.text(1);
     if (!formId || !fieldId || properties.isNull())
         return LuaResult::failure(QStringLiteral("Invalid arguments for ") + method);
-    if (RemoteForms::shared().lacksField(*formId, *fieldId))
-        api.noteOnce("The form has no field “" + *fieldId + "” for " + method);
-    RemoteForms::shared().updateField(*formId, *fieldId, properties);
+    const auto note = "The form has no field “" + *fieldId + "” for " + method;
+    const auto isMissing = [weak = api.weak_from_this(), note] {
+        if (const auto api = weak.lock())
+            api->queue()->post([=] { api->noteOnce(note); });
+    };
+    RemoteForms::shared().updateField(*formId, *fieldId, properties, isMissing);
     return LuaResult::nothing();
 }
 

@@ -283,12 +283,14 @@ private Q_SLOTS:
     void mistakesInCallsAreTold()
     {
         QFETCH(QString, code);
+        QFETCH(QStringList, told);
         PluginSandbox sandbox;
         const auto beginning = '[' + sandbox.api().pluginId() + "] ";
         const LogRecorder log(Log::Warning);
         sandbox.run(code);
-        auto told = log.texts().filter(beginning);
-        QTEST(told.replaceInStrings(beginning, QString()), "told");
+        const auto texts
+            = [&] { return log.texts().filter(beginning).replaceInStrings(beginning, QString()); };
+        QTRY_COMPARE(texts(), told);
     }
 
     void errorsOfCallbacksAreTold()
