@@ -14,6 +14,7 @@
 #include "Core/Logging/ScriptLogger.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/UI/ProgressPanel.h"
+#include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/HeldFolders.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Localized.h"
@@ -89,16 +90,27 @@ void refuseLinksOfOthers(const MenuItem& item, const MenuContext& context)
 
 /// Scripts that people find for their file manager look there for the selected files. Without it
 /// they would do nothing and say that they have finished.
-ShellEnvironment::Variables asFileManagersTell(const QStringList& selected)
+ShellEnvironment::Variables asFileManagersTell(const MenuContext& context)
 {
-    // The system refuses to start anything with a longer one.
-    constexpr int longestVariable = 128'000;
-    const auto lines = selected.isEmpty() ? QString() : selected.join('\n') + '\n';
+    const auto address = [](const QString& path) { return pathText(FileAddress::ofPath(path)); };
+    QString paths;
+    QString addresses;
+    for (const auto& path : context.selectedItems) {
+        paths += path + '\n';
+        addresses += address(path) + '\n';
+    }
+    const auto& folder = context.currentDirectory;
     ShellEnvironment::Variables variables;
-    if (pathBytes(lines).size() > longestVariable)
-        return variables;
-    for (const auto* fileManager : { "NAUTILUS", "NEMO", "CAJA" })
-        variables.insert(fileManager + QStringLiteral("_SCRIPT_SELECTED_FILE_PATHS"), lines);
+    for (const QString fileManager : { "NAUTILUS", "NEMO", "CAJA" }) {
+        variables[fileManager + "_SCRIPT_SELECTED_FILE_PATHS"] = paths;
+        variables[fileManager + "_SCRIPT_SELECTED_URIS"] = addresses;
+        variables[fileManager + "_SCRIPT_CURRENT_URI"] = folder ? address(*folder) : QString();
+    }
+    variables.removeIf([](const auto& variable) {
+        // The system refuses to start anything with a longer one.
+        constexpr int mostBytes = 128'000;
+        return pathBytes(variable.value()).size() > mostBytes;
+    });
     return variables;
 }
 
@@ -148,8 +160,7 @@ private:
                 return nullptr;
             }
             return DirectScriptExecutor::shared().execute(launchPath, workingDirectory, arguments,
-                ShellEnvironment::buildEnvironment(
-                    asFileManagersTell(self->m_context.selectedItems)),
+                ShellEnvironment::buildEnvironment(asFileManagersTell(self->m_context)),
                 self->m_item.execPrivilege, std::move(completion));
         };
     }

@@ -101,10 +101,12 @@ private Q_SLOTS:
         QTest::newRow("bash with Python in it")
             << ""
             << "printf '%s\\0' \"$PWD\" \"$@\" > out\npython3 - <<END\nimport os\nEND";
-        QTest::newRow("written for a file manager") << ""
-                                                    << "printf '%s\\n' \"$@\" | cmp - <(printf %s "
-                                                       "\"$NAUTILUS_SCRIPT_SELECTED_FILE_PATHS\") "
-                                                       "&& printf '%s\\0' \"$PWD\" \"$@\" > out";
+        QTest::newRow("written for a file manager")
+            << ""
+            << "printf '%s\\n' \"$@\" | cmp - <(printf %s "
+               "\"$NAUTILUS_SCRIPT_SELECTED_FILE_PATHS\") "
+               "&& [ \"$NEMO_SCRIPT_CURRENT_URI\" = \"file://$PWD\" ] "
+               "&& printf '%s\\0' \"$PWD\" \"$@\" > out";
         QTest::newRow("sh, which may mean bash")
             << ""
             << "#!/bin/sh -u\n[[ $- == *u* ]] && printf '%s\\0' \"$PWD\" \"$@\" > out";
