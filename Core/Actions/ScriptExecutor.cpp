@@ -68,10 +68,39 @@ Interpreter namedByScript(const QString& content)
     return { isOfSystem && !Files::exists(command) ? name : command, words };
 }
 
+bool isShell(const QString& command)
+{
+    static const QStringList shells { "shell", "sh", "bash", "dash", "zsh", "ksh" };
+    return shells.contains(command.section('/', -1));
+}
+
+/// What people paste often doesn't name it.
+bool isPython(const QString& content)
+{
+    static const QRegularExpression beginning(QStringLiteral(
+        R"(^(?:[ \t]*(?:#.*)?\n)*(?:import \w+\s*(?:\n|$)|import [\w.]+(?:,| as )|from [\w.]+ import |"""|'''))"));
+    return beginning.match(content).hasMatch();
+}
+
+/// The interpreter of a script that isn't for a shell, though none is chosen, or the one of the
+/// library's scripts was left where it stood. A shell takes the "import os" in it for the program
+/// that takes pictures of the screen, and nobody else gets a click until that has one.
+std::optional<Interpreter> otherThanShell(const QString& type, const QString& content)
+{
+    if (!type.isEmpty() && !isShell(type))
+        return std::nullopt;
+    const auto named = namedByScript(content);
+    if (content.trimmed().startsWith("#!/"))
+        return isShell(named.command) ? std::nullopt : std::optional(named);
+    return isPython(content) ? std::optional(Interpreter { "python3", {} }) : std::nullopt;
+}
+
 Interpreter interpreter(const ScriptInfo& info)
 {
     const auto text = info.type.value_or(QString()).trimmed();
     const auto word = text.toLower();
+    if (const auto other = otherThanShell(word, info.content))
+        return *other;
     if (word.isEmpty())
         return namedByScript(info.content);
     if (word == "shell")

@@ -110,9 +110,25 @@ private Q_SLOTS:
         QTest::newRow("sh, which may mean bash")
             << ""
             << "#!/bin/sh -u\n[[ $- == *u* ]] && printf '%s\\0' \"$PWD\" \"$@\" > out";
-        QTest::newRow("a type counts more") << "bash"
-                                            << "#!/usr/bin/python3\nprintf '%s\\0' \"$PWD\" "
-                                               "\"$@\" > out";
+        QTest::newRow("a type counts more")
+            << "python3"
+            << "#!/bin/bash\nimport os, sys\nopen('out', "
+               "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
+        QTest::newRow("Python, written over a script for a shell")
+            << "bash"
+            << "#!/usr/bin/env python3\nimport os, sys\nopen('out', "
+               "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
+        QTest::newRow("Python that doesn't name it")
+            << ""
+            << "# Lists the files\n\nimport os, sys\nopen('out', "
+               "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
+        QTest::newRow("a shell that gives Python a text")
+            << ""
+            << "python3 - \"$@\" <<'END'\nimport os, sys\nopen('out', "
+               "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')\nEND";
+        QTest::newRow("a remark that only looks like an interpreter")
+            << "bash"
+            << "#! Lists the files\nprintf '%s\\0' \"$PWD\" \"$@\" > out";
         QTest::newRow("full path") << "/bin/bash"
                                    << "printf '%s\\0' \"$PWD\" \"$@\" > out";
     }
