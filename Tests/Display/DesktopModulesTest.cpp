@@ -479,16 +479,22 @@ private Q_SLOTS:
 
     void aLaunchInTheBackgroundTakesNoKeys()
     {
+        QWidget next;
+        next.setWindowTitle("Next");
+        next.show();
         QWidget window;
         window.setWindowTitle("In use");
         window.show();
         QTRY_COMPARE(m_sandbox.result("return (app.window.focused() or {}).title"), "\"In use\"");
+        // The user goes on while it starts.
+        constexpr auto duringStart = std::chrono::milliseconds(250);
+        QTimer::singleShot(duringStart, &next, [&next] { DesktopWindows::activate(next); });
         QCOMPARE(m_sandbox.result("editor = 'org.xfce.mousepad'"
                                   "return app.application.launch(editor, { hide = true })"),
             "true");
         QTRY_COMPARE(m_sandbox.result("return { app.application.info(editor).isHidden,"
                                       " (app.window.focused() or {}).title }"),
-            "[true,\"In use\"]");
+            "[true,\"Next\"]");
         // What is typed next is meant for the file.
         const auto file = m_container.path("a.txt");
         for (const auto& path : { m_container.path("b.txt"), file }) {

@@ -87,17 +87,33 @@ QList<Window> newWindows(const DesktopEntry& entry, const QSet<quint32>& known)
     return windows;
 }
 
-bool waitForWindow(const DesktopEntry& entry, const QSet<quint32>& known)
+/// While an application starts, the user may go on to another window, and write there.
+void followUser(const DesktopEntry& entry, std::optional<quint32>& inUse)
+{
+    const auto active = DesktopWindows::shared().activeWindow();
+    const auto windows = DesktopWindows::shared().allWindows();
+    const auto window = std::ranges::find(windows, active, &Window::id);
+    if (window != windows.end() && !belongsTo(*window, entry))
+        inUse = active;
+}
+
+bool waitForWindow(
+    const DesktopEntry& entry, const QSet<quint32>& known, std::optional<quint32>& inUse)
 {
     constexpr auto longestStart = std::chrono::seconds(10);
     return waitUntil(
-        longestStart, [&] { return !newWindows(entry, known).isEmpty(); }, betweenLooks);
+        longestStart,
+        [&] {
+            followUser(entry, inUse);
+            return !newWindows(entry, known).isEmpty();
+        },
+        betweenLooks);
 }
 
 /// A new window often asks for the keys once more, which would also bring it back, and some
 /// programs open another one soon. So this goes on until all has been quiet for a while.
-void keepBehind(const ApplicationLaunch& launch, const QSet<quint32>& known,
-    const std::optional<quint32>& inUse)
+void keepBehind(
+    const ApplicationLaunch& launch, const QSet<quint32>& known, std::optional<quint32> inUse)
 {
     using Clock = std::chrono::steady_clock;
     constexpr auto quiet = std::chrono::seconds(1);
@@ -108,6 +124,7 @@ void keepBehind(const ApplicationLaunch& launch, const QSet<quint32>& known,
     const auto start = Clock::now();
     auto lastChange = start;
     while (Clock::now() - lastChange < quiet && Clock::now() - start < longest) {
+        followUser(launch.application, inUse);
         const auto active = desktop.activeWindow();
         bool hasKeys = !active;
         for (const auto& window : newWindows(launch.application, {})) {
@@ -216,7 +233,7 @@ bool run(const ApplicationLaunch& launch)
             known.insert(window.id);
     }
     const auto before = shownNow();
-    const auto inUse = before.first;
+    auto inUse = before.first;
     requireProgram(launch.application);
     bool isStarted = true;
     if (launch.arguments.isEmpty())
@@ -238,7 +255,7 @@ bool run(const ApplicationLaunch& launch)
             showRunning(launch, *already);
         return true;
     }
-    const bool hasWindow = waitForWindow(launch.application, known);
+    const bool hasWindow = waitForWindow(launch.application, known, inUse);
     if (hasWindow && keepsKeys)
         keepBehind(launch, known, inUse);
     else if (hasWindow && !waitForKeys(launch, known, before))
