@@ -50,6 +50,13 @@ QString withReadableKeys(QString text)
             keys.toString(QKeySequence::NativeText)));
 }
 
+/// Other languages join texts with `+`.
+QString withHint(const QString& text)
+{
+    static const QRegularExpression sum("attempt to perform arithmetic on .*string value");
+    return text.contains(sum) ? text + " (texts are joined with ..)" : text;
+}
+
 }
 
 std::shared_ptr<LuaPluginAPI> LuaPluginAPI::create(
@@ -103,7 +110,7 @@ LuaError LuaPluginAPI::explained(const LuaError& error) const
         return LuaError::permissionDenied(pluginId(), error.detail.sliced(prefix.size()));
     static const QRegularExpression nil(R"(\bnil\b)");
     if (!error.detail.contains(nil))
-        return LuaError::executionFailed(withReadableKeys(error.detail));
+        return LuaError::executionFailed(withHint(withReadableKeys(error.detail)));
     std::unique_lock lock(m_endingsMutex);
     auto reason = m_helperFailure;
     lock.unlock();
