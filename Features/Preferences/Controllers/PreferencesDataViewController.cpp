@@ -347,7 +347,7 @@ void PreferencesDataViewController::restoreClicked()
     inBackground(this, look, [this](const Outcome<RestoreChoice>& choice) {
         setTransferring(false);
         if (choice && !choice.value().items.isEmpty())
-            return askBeforeRestoring(choice.value());
+            return askBeforeRestoring(choice.value(), localized("确认恢复"));
         const auto nothing = [&] {
             return AppError("CloudStorage", 1,
                 choice.value().hasCloudFolder ? noBackupText() : missingFolderText());
@@ -357,11 +357,12 @@ void PreferencesDataViewController::restoreClicked()
     });
 }
 
-void PreferencesDataViewController::askBeforeRestoring(const RestoreChoice& choice)
+void PreferencesDataViewController::askBeforeRestoring(
+    const RestoreChoice& choice, const QString& message)
 {
     const auto& items = choice.items;
     Alert question {
-        .message = localized("确认恢复"),
+        .message = message,
         .detail = localized("从 iCloud 恢复将覆盖当前的菜单配置。确定要继续吗？") + "\n\n"
             + localized("如果反悔，可以再次点「恢复」，取回现有的配置。"),
         .style = Alert::Style::Warning,
@@ -392,7 +393,7 @@ void PreferencesDataViewController::askBeforeRestoring(const RestoreChoice& choi
         if (button != 0 || m_isTransferring)
             return;
         if (identity->isEmpty())
-            return askBeforeRestoring(choice);
+            return askBeforeRestoring(choice, localized("还没有选择要恢复哪一份"));
         restore(*identity, CloudStorage::Missing::Refused);
     });
 }

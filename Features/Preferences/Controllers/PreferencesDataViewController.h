@@ -29,7 +29,7 @@ private:
     void backupClicked();
     void restoreClicked();
     /// Also asks for one of several.
-    void askBeforeRestoring(const RestoreChoice& choice);
+    void askBeforeRestoring(const RestoreChoice& choice, const QString& message);
     void restore(const QString& identity, CloudStorage::Missing missing);
     void finishRestore(
         const Outcome<CloudStorage::Restored>& restored, const QString& refusedPlugins);
