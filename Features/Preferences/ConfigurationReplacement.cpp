@@ -6,6 +6,7 @@
 #include "Core/Data/DatabaseFailure.h"
 #include "Core/Data/FactoryMenus.h"
 #include "Core/Data/MenuItem.h"
+#include "Core/Data/MenuManager.h"
 #include "Core/Data/Preferences.h"
 #include "Core/Data/Sql.h"
 #include "Core/Data/StoredTexts.h"
@@ -392,7 +393,11 @@ QStringList ConfigurationReplacement::switchOffUnsignedSuccessors() const
     for (const auto& plugin : Plugin::all(database)) {
         const auto folder = plugins + '/' + plugin.installPath.section('/', -1);
         ownFolders.insert(plugin.id, folder);
-        if (!plugin.enabled || !isUnsignedSuccessor(plugin.id, folder))
+        if (!isUnsignedSuccessor(plugin.id, folder))
+            continue;
+        // As after an update: whoever let the signed one work as root has trusted its author.
+        MenuManager::askBeforePluginWorksAsRoot(database, plugin.id);
+        if (!plugin.enabled)
             continue;
         Log::warning("[CloudStorage] Not signed as the present one, so it is off: ", plugin.id);
         Plugin::setEnabled(database, plugin.id, false);

@@ -487,6 +487,9 @@ return Tool
         MenuItem keep("Keep", ActionType::script);
         keep.scriptContent = "mv \"$1\" \"$HOME\"/Templates";
         keep = MenuManager::shared().save(keep);
+        MenuItem carry("Carry", ActionType::script);
+        carry.scriptContent = "cp \"$1\" /media/anna/Stick";
+        carry = MenuManager::shared().save(carry);
         // The synced folder has another name there, and holds only the second of these.
         Files::makeFolder(cloud() + "/Projects");
         for (const auto* folder : { "/Own", "/Projects" }) {
@@ -585,7 +588,7 @@ return Tool
         otherPlaces[2] = bob + "/Dropbox";
         QCOMPARE(OtherComputer(otherPlaces).pathHere("~/Dropbox/Projects"), "~/Dropbox/Projects");
         Files::makeFolder(cloud() + "/Shared");
-        for (auto* item : { &changed, &keep }) {
+        for (auto* item : { &changed, &keep, &carry }) {
             item->scriptContent = "ls";
             MenuManager::shared().save(*item);
         }
@@ -603,7 +606,7 @@ return Tool
         QCOMPARE(restored["~/下载/Work"].scriptType, bob + "/python/bin/python3");
         QCOMPARE(restored["~/下载/Work"].scriptEnvPath, "PATH='" + bob + "/下载/My Tools':$PATH");
         QCOMPARE(restored["~/下载/Work"].scriptContent, work.scriptContent);
-        QCOMPARE(m_newScriptsForOtherFolders, QStringList({ "Keep", "Work" }));
+        QCOMPARE(m_newScriptsForOtherFolders, QStringList({ "Carry", "Keep", "Work" }));
         QCOMPARE(
             Preferences::shellEnvironment.value(), "A=nas:~/Templates\nPATH=$HOME/bin:~/模板/bin");
         QCOMPARE(restored["~/下载/Music"].parentMenuId, restored["~/下载"].id);
@@ -690,6 +693,9 @@ return Tool
         const PluginSource source;
         inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
         QTRY_VERIFY(LuaPluginManager::shared().hasEnvironment(pluginId));
+        AppDatabase::shared().write([](SQLite::Database& database) {
+            database.exec("UPDATE menu_items SET exec_privilege = 'root' WHERE plugin_id NOT NULL");
+        });
         auto& consents = PluginConsentManager::shared();
         consents.setConsent(pluginId, "shell", false);
         // Whoever can write in the cloud folder has changed the plugin and allows it to run.
@@ -715,6 +721,10 @@ return Tool
         // It would get the passwords of the signed one, also where unsigned plugins are allowed.
         QVERIFY(!Plugin::installed(pluginId)->enabled);
         QCOMPARE(m_switchedOffPlugins, QStringList(pluginId));
+        // Whoever switches it on hasn't let this one work as root.
+        const auto items = MenuManager::shared().fetchAll();
+        const auto tool = std::ranges::find(items, pluginId, &MenuItem::pluginId);
+        QVERIFY(tool != items.end() && tool->execPrivilege == ExecPrivilege::ask);
         MenuManager::shared().save(MenuItem("changed", ActionType::builtin));
         QCOMPARE(restore(), "");
         QVERIFY(!Plugin::installed(pluginId)->enabled);
