@@ -115,20 +115,22 @@ QMap<QStringList, QString> itemsAsRoot()
     return titles;
 }
 
-/// Finds those of these places of another computer that lie elsewhere here: its home folder, and
-/// standard folders that have their names in another language.
+/// Finds those of these places of another computer that lie elsewhere here, such as its home folder
+/// and standard folders that have their names in another language.
 QRegularExpression mentionOfOtherFolders(const QStringList& places, OtherComputer there)
 {
     const auto home = places.last();
     const auto isElsewhere = [&](const QString& path) { return there.pathHere(path) != path; };
     QStringList folders;
-    if (isElsewhere(home))
-        folders.append(QRegularExpression::escape(home));
     for (const auto& place : places) {
         const auto name = place.mid(home.size());
-        if (place.startsWith(home + '/') && isElsewhere('~' + name))
+        if (!place.startsWith(home + '/')) {
+            if (isElsewhere(place))
+                folders.append(QRegularExpression::escape(place));
+        } else if (isElsewhere('~' + name)) {
             folders.append("(?:~|\\$HOME|\\$\\{HOME\\}|" + QRegularExpression::escape(home) + ")\"?"
                 + QRegularExpression::escape(name));
+        }
     }
     return QRegularExpression(
         folders.isEmpty() ? "(?!)" : "(?<!\\w)(?:" + folders.join('|') + ")(?![\\w.-])",
