@@ -50,6 +50,8 @@ function Plugin:getAuthor() return app.plugin.author() or "Anonymous" end
 function Plugin:getDescription() return app.plugin.description() or "" end
 function Plugin:getInstallPath() return app.plugin.installPath() or "" end
 
+-- Scripts may use the name for a switch of their own.
+local debug = debug
 function Plugin:registerHandler(menuId, handler)
     if type(self) ~= "table" then
         app.log.error("'registerHandler' needs a colon before it, not a dot")
@@ -62,6 +64,10 @@ function Plugin:registerHandler(menuId, handler)
     if type(handler) ~= "function" then
         app.log.error("Handler must be a function for menu: " .. tostring(menuId))
         return
+    end
+    if debug.getlocal(handler, 1) == "context" then
+        app.log.warn("The function of “" .. tostring(menuId)
+            .. "” gets 'self' before 'context': it needs a colon before its name, not a dot")
     end
     self.handlers[menuId] = handler
 end

@@ -1393,12 +1393,17 @@ private Q_SLOTS:
         early.write("main.lua",
             "local Test = Plugin:extend() Test:registerHandler('go', print) return Test");
         const InstalledPlugin dottedCall("test.dottedcall", "self.registerHandler('go', print)");
+        const InstalledPlugin dottedName("test.dottedname",
+            "debug = true "
+            "self:registerHandler('go', function(context) return #context.selectedFiles end)");
         LuaPluginManager host;
         QVERIFY(explanation(host, "test.misnamed").contains("another name"));
         QVERIFY(explanation(host, "test.dotted").contains("needs a colon"));
         QVERIFY(explanation(host, "test.early").contains("main.lua:1: 'registerHandler'"));
         QVERIFY(!failure(host, "test.dottedcall").isEmpty());
         QVERIFY(PluginLogger::shared().readLog("test.dottedcall").contains("needs a colon"));
+        QVERIFY(!failure(host, "test.dottedname").isEmpty());
+        QVERIFY(PluginLogger::shared().readLog("test.dottedname").contains("needs a colon"));
         QCOMPARE(explanation(host, "test.closed"),
             "它的脚本出错了：Plugin 'test.closed' missing permission: shell");
         QVERIFY(explanation(host, "test.broken").contains("no start"));
