@@ -89,11 +89,13 @@ return { size == nil, failure.message:match("[^:]+$"), (app.image.convert(folder
 --> [true," 相机的原始照片无法读取。请先用照片软件导出它。",false]
 
 ---- a camera's raw photos tell their own size, and are known also when they are no TIFF
+local function number(value) return string.char(value % 256, math.floor(value / 256)) end
 local function directory(details)
-    local text = string.char(#details, 0)
+    local text = number(#details)
     for _, detail in ipairs(details) do
         local name, value = detail[1], detail[2]
-        text = text .. string.char(name % 256, math.floor(name / 256), 4, 0, 1, 0, 0, 0, value % 256, math.floor(value / 256), 0, 0)
+        text = text .. number(name)
+            .. (type(value) == "string" and "\2\0\4\0\0\0" .. value .. "\0" or "\4\0\1\0\0\0" .. number(value) .. "\0\0")
     end
     return text .. "\0\0\0\0"
 end
@@ -101,15 +103,16 @@ local preview = directory { { 254, 1 }, { 256, 40 }, { 257, 30 }, { 330, 62 } }
 local sizes = {}
 for name, contents in pairs {
     ["a.dng"] = "II*\0\8\0\0\0" .. preview .. directory { { 254, 0 }, { 256, 400 }, { 257, 300 } },
-    ["a.orf"] = "IIRO\8\0\0\0" .. directory { { 256, 400 }, { 257, 300 } },
+    ["a.orf"] = "IIRO\8\0\0\0" .. directory { { 256, 400 }, { 257, 300 }, { 315, "\214\208 " } },
 } do
     local file = io.open(folder .. name, "wb")
     file:write(contents)
     file:close()
     sizes[name] = { app.image.exif(folder .. name).pixelWidth, app.metadata.get(folder .. name).kMDItemPixelHeight }
 end
-return sizes
---> {"a.dng":[400,300],"a.orf":[400,300]}
+-- Older programs write no UTF-8.
+return { sizes, app.image.exif(folder .. "a.orf").tiff.Artist }
+--> [{"a.dng":[400,300],"a.orf":[400,300]},"中"]
 
 ---- a photo that was taken on its side
 local photo, small, same = folder .. "portrait.jpg", folder .. "small.jpg", folder .. "same.png"
