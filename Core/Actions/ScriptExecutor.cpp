@@ -37,7 +37,8 @@ const auto standardShell = QStringLiteral("bash");
 bool beginsWithPythonImport(const QString& content)
 {
     static const QRegularExpression import(QStringLiteral(
-        R"(^(?:\s|#.*\n|"""[^"]*""")*+(?:import (?!\S+\.(?:png|jpe?g|gif))\w|from \S+ import ))"));
+        R"(^(?:\s|#.*\n|("""|''')[\s\S]*?\1)*+)"
+        R"((?:import (?!\S+\.(?:png|jpe?g|gif))\w|from \S+ import ))"));
     return import.match(content).hasMatch();
 }
 
