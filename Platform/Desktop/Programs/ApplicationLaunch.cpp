@@ -91,6 +91,8 @@ QList<Window> newWindows(const DesktopEntry& entry, const QSet<quint32>& known)
 void followUser(const DesktopEntry& entry, std::optional<quint32>& inUse)
 {
     const auto active = DesktopWindows::shared().activeWindow();
+    if (active == inUse)
+        return;
     const auto windows = DesktopWindows::shared().allWindows();
     const auto window = std::ranges::find(windows, active, &Window::id);
     if (window != windows.end() && !belongsTo(*window, entry))
