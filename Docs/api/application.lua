@@ -18,7 +18,7 @@ app.application = {}
 
 ---The applications with windows, in the order of their start. **Tevolta Pro is among them while it shows one.** Whoever ends them all leaves it out, or the plugin ends as well.
 ---
----Some run together in one process, such as LibreOffice's Writer and Calc. The functions here know only the one of them that was used last. **Others run once for each document, such as Evince:** the functions that take a `bundleId` are for the one that was used last, so `quit` leaves the rest open, and `unhide` shows the last one that is hidden.
+---Some run together in one process, such as LibreOffice's Writer and Calc. The functions here know only the one of them that was used last. **Others run once for each document, such as Evince:** the functions that take a `bundleId` are for the one that was used last, so `quit` leaves the rest open. `hide` and `unhide` go on with the next one when they are called again.
 ---```lua
 ---for _, application in ipairs(app.application.list()) do app.log.info(application.name) end
 ---```

@@ -623,6 +623,17 @@ private Q_SLOTS:
                     .boolean(),
                 false);
         }
+        // A plugin that hides all applications calls it for each.
+        for (const QString function : { "hide", "unhide" }) {
+            const QString isHidden = function == "hide" ? "true" : "false";
+            QCOMPARE(m_sandbox.result("local id, hidden = 'org.xfce.mousepad', {}"
+                                      " for _ = 1, 2 do app.application."
+                         + function
+                         + "(id) end for _, process in ipairs(app.process.find(id)) do"
+                           " hidden[#hidden + 1] = app.process.info(process.pid).isHidden end"
+                           " return hidden"),
+                '[' + isHidden + ',' + isHidden + ']');
+        }
         for (auto& viewer : viewers) {
             viewer.kill();
             viewer.waitForFinished();

@@ -243,10 +243,15 @@ struct Control {
             Log::error("[LuaPluginAPI] Application not running: ", identifier);
             return failureToControl("Application not running: " + identifier);
         }
-        // Another one may be in use since it was hidden.
-        const auto hidden = std::ranges::find_if(applications, &DesktopApplication::isHidden);
-        const bool meansHidden = work == &DesktopApplications::show && hidden != applications.end();
-        if (!(DesktopApplications::shared().*work)(meansHidden ? *hidden : applications.first())) {
+        // One that runs once for each document is hidden and shown one after the other.
+        const bool shows = work == &DesktopApplications::show;
+        const bool hides = work == &DesktopApplications::hide;
+        const auto next = std::ranges::find_if(applications, [&](const auto& application) {
+            return application.kind == DesktopApplication::Kind::Regular
+                && (application.isHidden ? shows : hides);
+        });
+        const auto& meant = next == applications.end() ? applications.first() : *next;
+        if (!(DesktopApplications::shared().*work)(meant)) {
             const auto message = "Failed to " + verb + " application: " + identifier;
             if (logsFailure)
                 Log::error("[LuaPluginAPI] ", message);
