@@ -5,6 +5,7 @@
 #include "Core/LuaAPI/TextForm.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Values/OlderText.h"
 
 #include <cmath>
 #include <sqlite3.h>
@@ -99,7 +100,7 @@ private:
                 = reinterpret_cast<const char*>(sqlite3_column_text(statement, column));
             const int length = sqlite3_column_bytes(statement, column);
             size += length;
-            return QString::fromUtf8(text, length);
+            return textFromAnyProgram({ text, length });
         }
         case SQLITE_BLOB: {
             const auto* bytes = static_cast<const char*>(sqlite3_column_blob(statement, column));

@@ -1,8 +1,7 @@
 #include "Platform/Images/PictureProperties.h"
 
-#include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/PathBytes.h"
-#include "Platform/Base/Values/Utf8.h"
+#include "Platform/Base/Values/OlderText.h"
 #include "Platform/Images/HeifPictures.h"
 #include "Platform/Images/PictureFile.h"
 
@@ -74,22 +73,13 @@ Value numberValue(double number)
                                                                    : Value(number);
 }
 
-/// Older programs write in the encoding that Windows has for their language.
-QString noteText(const std::string& bytes)
-{
-    if (const auto text = textIfUtf8(bytes))
-        return *text;
-    QStringDecoder decode(Bundle::preferredLanguage() == "zh" ? "GB18030" : "windows-1252");
-    return decode(QByteArrayView(bytes));
-}
-
 /// A text or a number; null for lists and raw data.
 Value simpleValue(const Exiv2::Exifdatum& datum)
 {
     if (datum.typeId() == Exiv2::asciiString)
-        return noteText(datum.toString()).trimmed();
+        return textFromAnyProgram(datum.toString()).trimmed();
     if (const auto* comment = dynamic_cast<const Exiv2::CommentValue*>(&datum.value()))
-        return noteText(comment->comment()).remove(QChar(0)).trimmed();
+        return textFromAnyProgram(comment->comment()).remove(QChar(0)).trimmed();
     const auto value = datum.count() == 1 ? number(datum) : std::nullopt;
     return value ? numberValue(*value) : Value();
 }

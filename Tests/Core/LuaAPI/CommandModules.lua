@@ -113,6 +113,10 @@ local db = app.database.open(":memory:")
 return db:query("SELECT ? AS a, ? AS b, ? AS c", { 1, nil, 3 })
 --> [{"a":1,"c":3}]
 
+---- texts of an older program, which knew no UTF-8
+return app.database.open(":memory:"):query("SELECT CAST(x'D6D0CEC4' AS TEXT) AS name, 'ü' AS other")
+--> [{"name":"中文","other":"ü"}]
+
 ---- values that aren't one list
 local db, result = app.database.open(":memory:"), {}
 local sql = "SELECT :name AS a, @b AS b, ?5 AS c"
