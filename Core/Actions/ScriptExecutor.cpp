@@ -32,16 +32,6 @@ struct Interpreter {
 
 const auto standardShell = QStringLiteral("bash");
 
-/// On web pages such scripts often lack the line that says so. For bash `import os` is a picture of
-/// the screen into the file "os", and the whole desktop stands still until somebody clicks.
-bool beginsWithPythonImport(const QString& content)
-{
-    static const QRegularExpression import(QStringLiteral(
-        R"(^(?:\s|#.*\n|("""|''')[\s\S]*?\1)*+)"
-        R"((?:import (?!\S+\.(?:png|jpe?g|gif))\w|from \S+ import ))"));
-    return import.match(content).hasMatch();
-}
-
 /// The command after `#!` at the start of a script.
 Interpreter namedByScript(const QString& content)
 {
@@ -58,7 +48,7 @@ Interpreter namedByScript(const QString& content)
             words.removeFirst();
     }
     if (words.isEmpty())
-        return { beginsWithPythonImport(content) ? "python3" : standardShell, {} };
+        return { standardShell, {} };
     const auto command = words.takeFirst();
     const auto name = command.section('/', -1);
     // People begin scripts for bash with this name, too.
@@ -75,11 +65,11 @@ bool isShell(const QString& command)
     return shells.contains(command.section('/', -1));
 }
 
-/// What people paste often doesn't name it.
+/// What people paste often doesn't name it. In a shell, `import` takes a picture of the screen.
 bool isPython(const QString& content)
 {
     static const QRegularExpression beginning(QStringLiteral(
-        R"(^(?:[ \t]*(?:#.*)?\n)*(?:import \w+\s*(?:\n|$)|import [\w.]+(?:,| as )|from [\w.]+ import |"""|'''))"));
+        R"(^(?:\s|#.*\n)*+(?:"""|'''|from \S+ import |import (?!\S+\.(?:png|jpe?g|gif|webp|tiff?|bmp|pdf)\b)\w))"));
     return beginning.match(content).hasMatch();
 }
 

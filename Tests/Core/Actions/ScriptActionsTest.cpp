@@ -118,9 +118,9 @@ private Q_SLOTS:
             << "bash"
             << "#!/usr/bin/env python3\nimport os, sys\nopen('out', "
                "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
-        QTest::newRow("Python that doesn't name it")
-            << ""
-            << "# Lists the files\n\nimport os, sys\nopen('out', "
+        QTest::newRow("Python that doesn't name it, written over one for a shell")
+            << "bash"
+            << "# Lists the files\n\nimport os.path; import sys, os\nopen('out', "
                "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
         QTest::newRow("a shell that gives Python a text")
             << ""
