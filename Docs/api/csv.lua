@@ -20,6 +20,11 @@ app.csv = {}
 ---local bills = app.csv.parse("sum\n1.234,50", { delimiter = ";", header = true })
 ---tonumber((bills[1].sum:gsub("%.", ""):gsub(",", "."))) --> 1234.5
 ---```
+---Some files begin with a line that tells Excel the delimiter. It would count as a row:
+---```lua
+---local text = ("sep=;\r\nname;size\r\na.jpg;12"):gsub("^sep=.\r?\n", "")
+---app.csv.parse(text, { delimiter = ";" }) --> { { "name", "size" }, { "a.jpg", "12" } }
+---```
 ---@param text string
 ---@param options? app.csv.ParseOptions
 ---@return string[][]|table<string, string>[]|nil rows
@@ -30,7 +35,7 @@ function app.csv.parse(text, options) end
 ---app.csv.generateFile(folder .. "/sizes.csv", { { "a.jpg", 12 } })
 ---app.csv.parseFile(folder .. "/sizes.csv") --> { { "a.jpg", "12" } }
 ---```
----Excel often writes them in the encoding of Windows, which is `GB18030` in China. With the permission `shell` these can be read, too:
+---Excel often writes them in the encoding of Windows, which is `GB18030` in China, and its “Unicode Text” in `UTF-16`. With the permission `shell` these can be read, too:
 ---```lua
 ---app.csv.generateFile(folder .. "/excel.csv", { { "a.jpg", 12 } }, { delimiter = ";" })
 ---local command = "iconv -f WINDOWS-1252 -t UTF-8 " .. app.shell.quote(folder .. "/excel.csv")
