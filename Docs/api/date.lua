@@ -4,7 +4,7 @@
 ---
 ---A `timestamp` is in seconds since 1970, as `app.file.modificationDate` answers it; where it may be left out, it is now, **also for a `nil` from elsewhere**. All else goes by the person's time zone, and names by their language; years and digits are the same everywhere.
 ---
----Patterns: `yyyy` year, `MM` month, `dd` day, `HH` hour, `mm` minute, `ss` second (`ss.SSS` with its fraction, as programs write it), `EEEE` weekday and `MMMM` month by their names in the person's language (`EEE` and `MMM` shorter ones), `w` week of the year, `h a` hour with AM or PM, `X` time zone, which also reads `Z` and `+02:00`. Letters that mean themselves stand in `'`. **`YYYY` and `DD` are something else**: the year that the week belongs to, which is the next one at the end of December, and the day of the year.
+---Patterns: `yyyy` year, `MM` month, `dd` day, `HH` hour, `mm` minute, `ss` second (`ss.SSS` with its fraction, as programs write it), `EEEE` weekday and `MMMM` month by their names in the person's language (`EEE` and `MMM` shorter ones), `w` week of the year, `h a` hour with AM or PM, `X` time zone, which also reads `Z` and `+02:00`. Letters that mean themselves stand in `'`. Python's `%Y-%m-%d` is for Lua's own `os.date`. **`YYYY` and `DD` are something else**: the year that the week belongs to, which is the next one at the end of December, and the day of the year.
 ---@class app.date
 app.date = {}
 

@@ -1,6 +1,9 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
+#include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Values/UserCalendar.h"
+
+#include <QRegularExpression>
 
 #include <algorithm>
 #include <cmath>
@@ -94,9 +97,26 @@ LuaResult now(LuaPluginAPI&, const LuaArguments&) { return UserCalendar::now(); 
 
 LuaResult nowMs(LuaPluginAPI&, const LuaArguments&) { return UserCalendar::now() * 1000; }
 
-QString format(double time, const LuaArguments& arguments)
+/// The second argument. Patterns from other languages would give a wrong date in silence.
+QString patternIn(LuaPluginAPI& api, const LuaArguments& arguments)
 {
-    return UserCalendar().text(time, arguments.text(1).value_or(fullPattern));
+    const auto pattern = arguments.text(1).value_or(fullPattern);
+    // Behind a ' they may stand for themselves.
+    static const QRegularExpression percent("^[^']*%[A-Za-z]");
+    static const QRegularExpression yearOfWeek("^[^']*Y");
+    if (pattern.contains(percent))
+        throw AppError("Date", 1, "Date patterns have no %, as in “yyyy-MM-dd”: " + pattern);
+    if (pattern.contains(yearOfWeek) && !pattern.contains('w'))
+        api.noteOnce("app.date: “YYYY” is the year that the week belongs to. “yyyy” is the usual");
+    return pattern;
+}
+
+LuaResult format(LuaPluginAPI& api, const LuaArguments& arguments)
+{
+    const auto pattern = patternIn(api, arguments);
+    return ofTime([&](double time, const LuaArguments&) {
+        return UserCalendar().text(time, pattern);
+    })(api, arguments);
 }
 
 QString iso(double time, const LuaArguments&)
@@ -107,10 +127,10 @@ QString iso(double time, const LuaArguments&)
     return required(text.isEmpty() ? std::nullopt : std::optional(text));
 }
 
-LuaResult parse(LuaPluginAPI&, const LuaArguments& arguments)
+LuaResult parse(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto [text] = arguments.all<QString>("Missing dateString argument");
-    const auto pattern = arguments.text(1).value_or(fullPattern);
+    const auto pattern = patternIn(api, arguments);
     const auto time = UserCalendar().parse(text, pattern);
     return time
         ? LuaResult(*time)
@@ -221,7 +241,7 @@ const LuaAPIModule& dateModule()
             { .name = "nowMs", .handler = nowMs },
             { .name = "today", .handler = nowAs("yyyy-MM-dd") },
             { .name = "time", .handler = nowAs("HH:mm:ss") },
-            { .name = "format", .handler = ofTime(format) },
+            { .name = "format", .handler = format },
             { .name = "parse", .handler = parse },
             { .name = "iso", .handler = ofTime(iso) },
             { .name = "year", .handler = field(Field::Year) },

@@ -348,8 +348,9 @@ return { select(2, app.date.format("2026-12-25")).message, type(app.date.format(
 
 ---- letters that no date knows
 local function format(pattern) return (app.date.format(0, pattern)) end
-return { format("yyyy-MM-ddTHH:mm") == nil, format("IMG_yyyy") == nil, format("yyyy'T'"), format("") }
---> [true,true,"1970T",""]
+return { format("yyyy-MM-ddTHH:mm") == nil, format("IMG_yyyy") == nil, format("%Y-%m-%d") == nil,
+    format("yyyy'T'"), format("yyyy '%d'"), format("") }
+--> [true,true,true,"1970T","1970 %d",""]
 
 ---- a number in an address
 return { app.url.encode(5), app.url.encode(2.5), app.url.encode() }

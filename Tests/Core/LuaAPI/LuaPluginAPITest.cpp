@@ -213,6 +213,11 @@ private Q_SLOTS:
         QTest::newRow("a password that nobody has set")
             << "app.archive.compress('/etc/hostname', os.tmpname(), app.settings.get('password'))"
             << QStringList { "app.archive.compress uses no password, as argument 3 is empty" };
+        QTest::newRow("the year of the week")
+            << "app.date.format(0, 'YYYY-MM-dd') app.date.format(0, 'YYYY-ww')"
+            << QStringList {
+                   "app.date: “YYYY” is the year that the week belongs to. “yyyy” is the usual"
+               };
         QTest::newRow("colon in place of a dot")
             << "app.string:length('abc') app.timer:start(9, print)"
             << QStringList { "app.string.length needs a dot before it, not a colon",
