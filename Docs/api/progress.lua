@@ -16,7 +16,7 @@ app.progress = {}
 ---local panel = app.progress.create { title = "Photos", cancellable = true }
 ---local paths = { photo, text }
 ---for number, path in ipairs(paths) do
----    if panel:isCancelled() then break end
+---    if panel:isCancelled() then return end
 ---    panel:update(100 * number / #paths, app.path.basename(path))
 ---end
 ---panel:close()
@@ -39,6 +39,6 @@ function ProgressHandle:setMessage(message) end
 
 function ProgressHandle:close() end
 
----Ask it between the steps of the work: nothing else tells of the cancel. An error of a task that has got `true` stands only in the plugin's log.
----@return boolean isCancelled `true` also after `close`
+---Ask it between the steps of the work: nothing else tells of the cancel. It closes the panel then. **Return, not `break`,** or what follows the loop takes half of the files for all. An error of a task that has got `true` stands only in the plugin's log.
+---@return boolean isCancelled `true` also after `close`, so ask before
 function ProgressHandle:isCancelled() end
