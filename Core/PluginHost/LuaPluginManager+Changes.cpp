@@ -268,9 +268,12 @@ void LuaPluginManager::applyChange(const QString& action, const QString& pluginI
         unloadPluginEnvironment(pluginId);
         WebPages::shared().removeAll(pluginId);
         forget(pluginId);
-        // The plugin may have saved something while it ended.
-        if (action == PluginNotification::uninstall)
+        if (action == PluginNotification::uninstall) {
+            // The plugin may have saved something while it ended.
             PluginManager::removeDataOfUninstalled(pluginId);
+            // Another process may have deleted what the user has allowed it.
+            PluginConsentManager::shared().clearCache(pluginId);
+        }
     }
 
     const QHash<QString, const char*> done { { PluginNotification::install, "installed" },

@@ -578,7 +578,15 @@ private Q_SLOTS:
         host.handlePluginChanged(PluginNotification::uninstall, "test.question");
         QVERIFY(inBackground([&] { return third.wait(); }).contains("Dropped"));
         QTRY_COMPARE(questions(), 0);
-        QCOMPARE(PluginConsentManager::shared().consent("test.question", "shell"), std::nullopt);
+        const auto answer
+            = [] { return PluginConsentManager::shared().consent("test.question", "shell"); };
+        QCOMPARE(answer(), std::nullopt);
+
+        // Another process deletes the answer with the plugin.
+        PluginConsentManager::shared().setConsent("test.question", "shell", true);
+        PluginConsentManager(AppDatabase::shared()).revokeAll("test.question");
+        host.handlePluginChanged(PluginNotification::uninstall, "test.question");
+        QTRY_COMPARE(answer(), std::nullopt);
     }
 
     void aQuestionIsForWhatWasChosen_data()
