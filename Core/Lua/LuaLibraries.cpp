@@ -81,6 +81,7 @@ void findFilesByPathTexts(lua_State* state)
 {
     const auto* const code = R"lua(
         local bytesOfTexts, textsOfBytes = ...
+        local type, ipairs = type, ipairs
         local function holdsBytes(...)
             for _, text in ipairs { ... } do
                 if type(text) == "string" and text:find("\244\143", 1, true) then return true end

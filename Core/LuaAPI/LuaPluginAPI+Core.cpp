@@ -1,4 +1,5 @@
 #include "Core/Logging/PluginLogger.h"
+#include "Core/Lua/KeptNames.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/LuaAPIRegistry.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
@@ -155,7 +156,8 @@ void LuaPluginAPI::registerErrorsTable()
     for (const auto code : allLuaErrorCodes)
         codes.append(QString("%1 = \"%1\"").arg(luaErrorCodeText(code)));
     try {
-        m_engine->execute(QString(R"lua(
+        m_engine->execute(keptNames
+            + QString(R"lua(
             if app == nil then app = {} end
             app.errors = setmetatable({ %1 }, {
                 __newindex = function(_, key)
@@ -164,7 +166,7 @@ void LuaPluginAPI::registerErrorsTable()
                 __metatable = "locked",
     })
         )lua")
-                              .arg(codes.join(", ")));
+                  .arg(codes.join(", ")));
     } catch (const LuaError& error) {
         Log::error("[LuaPluginAPI] Failed to register app.errors: ", error);
     }

@@ -1,4 +1,5 @@
 #include "Core/Logging/PluginLogger.h"
+#include "Core/Lua/KeptNames.h"
 #include "Core/Lua/LuaValues.h"
 #include "Core/LuaAPI/LuaAPIRegistry.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
@@ -271,7 +272,7 @@ void LuaPluginAPI::injectModuleGuards()
     }
     for (const auto& [path, chunk] : chunks) {
         try {
-            m_engine->execute(chunk);
+            m_engine->execute(keptNames + chunk);
         } catch (const LuaError& error) {
             Log::error("[LuaPluginAPI] Failed to inject module guard for ", path, ": ", error);
         }

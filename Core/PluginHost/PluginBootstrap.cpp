@@ -1,5 +1,6 @@
 #include "Core/PluginHost/PluginBootstrap.h"
 
+#include "Core/Lua/KeptNames.h"
 #include "Core/Lua/LuaEngine.h"
 
 namespace {
@@ -50,8 +51,6 @@ function Plugin:getAuthor() return app.plugin.author() or "Anonymous" end
 function Plugin:getDescription() return app.plugin.description() or "" end
 function Plugin:getInstallPath() return app.plugin.installPath() or "" end
 
--- Scripts may use the name for a switch of their own.
-local debug = debug
 function Plugin:registerHandler(menuId, handler)
     if type(self) ~= "table" then
         app.log.error("'registerHandler' needs a colon before it, not a dot")
@@ -156,7 +155,8 @@ QString PluginBootstrap::literal(const QString& text)
 
 void PluginBootstrap::run(LuaEngine& engine) const
 {
-    engine.execute(baseClass);
+    engine.execute(keptNames + baseClass);
+    engine.execute(keptNames + hostFunctions);
     engine.execute("_PLUGIN_DIR = " + literal(folder));
     engine.execute("package.path = _PLUGIN_DIR .. '/?.lua;' .. _PLUGIN_DIR .. '/?/init.lua'");
     // No native modules: they would run outside all limits.
@@ -164,7 +164,8 @@ void PluginBootstrap::run(LuaEngine& engine) const
     engine.execute("_PLUGIN_METADATA = { id = " + literal(id) + ", name = " + literal(name)
         + ", version = " + literal(version) + ", author = " + literal(author)
         + ", description = " + literal(description) + " }");
-    engine.execute("local _PluginClass = dofile(" + literal(mainScript) + R"lua()
+    engine.execute(
+        QString(keptNames) + "local _PluginClass = dofile(" + literal(mainScript) + R"lua()
         if type(_PluginClass) ~= "table" then
             error("The script doesn't return its plugin, as in 'return MyPlugin'", 0)
         elseif not _PluginClass.create then
@@ -180,5 +181,4 @@ void PluginBootstrap::run(LuaEngine& engine) const
             error(result, 0)
         end
     )lua");
-    engine.execute(hostFunctions);
 }

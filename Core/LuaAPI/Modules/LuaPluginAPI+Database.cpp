@@ -1,3 +1,4 @@
+#include "Core/Lua/KeptNames.h"
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PluginDatabase.h"
@@ -263,7 +264,7 @@ void setup(LuaPluginAPI& api)
         { .name = "__db_columns", .handler = columns },
         { .name = "__db_close", .handler = close, .failureValue = false },
     });
-    api.engine().execute(R"lua(
+    api.engine().execute(QString(keptNames) + R"lua(
         local made = setmetatable({}, { __mode = "k" })
         function __db_held()
             collectgarbage()

@@ -1420,6 +1420,21 @@ private Q_SLOTS:
         QVERIFY(PluginLogger::shared().readLog("test.failing").contains("no luck"));
     }
 
+    void aForgottenLocalBreaksNoFunctionOfTheHost()
+    {
+        const InstalledPlugin plugin("test.globals",
+            R"(type, string, tostring, error, pairs, ipairs = 'photo', 'a', 'b', 'c', 'd', 'e'
+            self:registerHandler("go", function()
+                local timer = app.timer.after(5, print)
+                timer:stop()
+                note("stopped")
+            end))",
+            R"(, "permissions": ["timer"])");
+        LuaPluginManager host;
+        run(host, "test.globals");
+        QVERIFY(plugin.notes().contains("stopped"));
+    }
+
     void fourPluginsLoadAtATime()
     {
         // Each load waits until four have begun, and then a little for a fifth.
