@@ -23,7 +23,10 @@ enum class Kind { Text, Flag, Count, List, Table, Any };
 
 using Keys = QMap<QString, Kind>;
 
-void print(const QString& hint) { fprintf(stderr, "plugin.json: %s\n", qUtf8Printable(hint)); }
+void print(const QString& hint, const QString& file = "plugin.json")
+{
+    fprintf(stderr, "%s: %s\n", qUtf8Printable(file), qUtf8Printable(hint));
+}
 
 void printUnknown(const QString& what, const QString& word)
 {
@@ -196,8 +199,9 @@ void checkManifest(const Value& manifest, const QString& folder)
     }
 }
 
-/// A closed module fails when it is called, perhaps in a callback whose errors nobody reads.
-void checkPermissions(const QString& folder)
+/// A closed module or a misspelt function fails when it is called, perhaps in a callback whose
+/// errors nobody reads.
+void checkCalls(const QString& folder)
 {
     const auto permissions = PluginMetadata::loadFromDirectory(folder).permissions;
     auto closed = PluginPermissionRegistry::restrictedModules(permissions).values();
@@ -221,6 +225,15 @@ void checkPermissions(const QString& folder)
             if (call.match(code).hasMatch())
                 print("no permission for " + module + ", which " + scripts.fileName() + " uses");
         }
+        static const QRegularExpression anyCall("(?<![\\w.\"'])app(\\.\\w+){2,}(?=\\s*[({])");
+        QStringList missing;
+        for (const auto& call : anyCall.globalMatch(code)) {
+            if (!LuaAPIRegistry::functionIndex().contains(call.captured()))
+                missing.append(call.captured());
+        }
+        missing.removeDuplicates();
+        for (const auto& function : missing)
+            print("there is no function " + function, scripts.fileName());
     }
 }
 
@@ -229,5 +242,5 @@ void checkPermissions(const QString& folder)
 void printManifestHints(const QString& folder)
 {
     checkManifest(Json::parse(Files::contents(folder + "/plugin.json")), folder);
-    checkPermissions(folder);
+    checkCalls(folder);
 }
