@@ -91,7 +91,7 @@ int runFile(int argumentCount, char** arguments)
         Value result;
         try {
             result = sandbox.run(source);
-            if (sandbox.run("return type(finish) == 'function'").boolean() == true) {
+            if (sandbox.run("return finish ~= nil").boolean() == true) {
                 sandbox.waitForCoroutines();
                 result = sandbox.run("return (finish())");
             }
