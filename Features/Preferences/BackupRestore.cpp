@@ -91,8 +91,9 @@ QString listed(QStringList paths)
     for (auto& path : paths)
         path = nameOf(path);
     paths.removeDuplicates();
-    const auto names = paths.mid(0, mostNames).join(", ");
-    return paths.size() > mostNames ? names + ", …" : names;
+    if (paths.size() > mostNames)
+        paths = paths.mid(0, mostNames) + QStringList("…");
+    return paths.join(localized("、"));
 }
 
 /// The titles of items that run as root, by what these do, and the variables that they get.

@@ -64,21 +64,22 @@ QString refusedPluginsText(const CloudStorage::Restored& restored)
     }
     QString text;
     if (!incomplete.isEmpty())
-        text += "\n\n" + localized("这些插件不完整，暂时无法运行：%@。", incomplete.join(", "));
+        text += "\n\n"
+            + localized("这些插件不完整，暂时无法运行：%@。", incomplete.join(localized("、")));
     if (!tooNew.isEmpty())
         text += "\n\n"
             + localized("这些插件需要更新版本的 Tevolta Pro：%@。请在这台电脑上更新应用。",
-                tooNew.join(", "));
+                tooNew.join(localized("、")));
     if (!others.isEmpty())
         text += "\n\n"
             + localized("这台电脑不运行没有有效签名的插件：%@。如果信任它们，可以在「设置 → "
                         "高级」中允许。",
-                others.join(", "));
+                others.join(localized("、")));
     if (!switchedOff.isEmpty())
         text += "\n\n"
             + localized(
                 "这些插件没有有效签名，已被禁用：%@。如果信任它们，可以在插件管理器中启用。",
-                switchedOff.join(", "));
+                switchedOff.join(localized("、")));
     return text;
 }
 
@@ -446,12 +447,12 @@ void PreferencesDataViewController::finishRestore(
         text += "\n\n"
             + localized(
                 "这些会以管理员身份运行：%@。如果不是您设置的，请先在编辑器和「设置」中检查。",
-                restored.value().newItemsAsRoot.join(", "));
+                restored.value().newItemsAsRoot.join(localized("、")));
     if (restored && !restored.value().newScriptsForOtherFolders.isEmpty())
         text += "\n\n"
             + localized(
                 "这些脚本中写有原来那台电脑的文件夹，它们在这里的位置不同：%@。请在编辑器中检查。",
-                restored.value().newScriptsForOtherFolders.join(", "));
+                restored.value().newScriptsForOtherFolders.join(localized("、")));
     if (restored && !restored.value().unreadableFiles.isEmpty())
         text += "\n\n"
             + localized("没有恢复您无权读取的文件，它们在：%@。", restored.value().unreadableFiles);

@@ -3004,7 +3004,7 @@ return Tool
 
         QCOMPARE(restore(), "");
         QCOMPARE(marks(), all("old"));
-        QCOMPARE(m_leftOutLinks, "Resources/icons, Plugins/com.example.tool, PluginData/tool");
+        QCOMPARE(m_leftOutLinks, "Resources/icons、Plugins/com.example.tool、PluginData/tool");
         for (const auto& link : foreign)
             QVERIFY2(!QFileInfo(link).isSymLink(), qPrintable(link));
         // Its items and data wait for it.
