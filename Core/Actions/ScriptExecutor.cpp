@@ -32,14 +32,25 @@ struct Interpreter {
 
 const auto standardShell = QStringLiteral("bash");
 
-/// The command after `#!` at the start of a script.
+/// What people paste often doesn't name its interpreter. For a shell, `import os` is a picture of
+/// the screen, and nobody gets another click until it is taken.
+bool isPython(const QString& content)
+{
+    static const QRegularExpression beginning(QStringLiteral(
+        R"(^(?:\s|#.*\n)*+(?:"""|'''|from \S+ import |)"
+        R"(import (?!\S+\.(?:png|jpe?g|gif|webp|tiff?|bmp|pdf)\b)[\w.]+(?:[\s,;]|$)))"));
+    return beginning.match(content).hasMatch();
+}
+
+/// The command after `#!` at the start of a script, else the one for its language.
 Interpreter namedByScript(const QString& content)
 {
     static const QRegularExpression spaces(QStringLiteral("\\s+"));
-    // What people paste often begins with an empty line.
-    const auto line = content.trimmed().section('\n', 0, 0);
-    auto words
-        = line.startsWith("#!") ? line.sliced(2).split(spaces, Qt::SkipEmptyParts) : QStringList();
+    // What people paste often begins with an empty line, and "#! Lists the files" is a remark.
+    static const QRegularExpression firstLine(QStringLiteral(R"(^\s*#![ \t]*(/.*))"));
+    auto words = firstLine.match(content).captured(1).split(spaces, Qt::SkipEmptyParts);
+    if (words.isEmpty())
+        return { isPython(content) ? "python3" : standardShell, {} };
     // `env` looks the next word up, as is done here anyway; it is needed for options and variables.
     if (words.size() > 1 && words.first().endsWith("/env")) {
         if (words[1] == "-S")
@@ -47,8 +58,6 @@ Interpreter namedByScript(const QString& content)
         if (words.size() > 1 && !words[1].startsWith('-') && !words[1].contains('='))
             words.removeFirst();
     }
-    if (words.isEmpty())
-        return { standardShell, {} };
     const auto command = words.takeFirst();
     const auto name = command.section('/', -1);
     // People begin scripts for bash with this name, too.
@@ -59,43 +68,13 @@ Interpreter namedByScript(const QString& content)
     return { isOfSystem && !Files::exists(command) ? name : command, words };
 }
 
-bool isShell(const QString& command)
-{
-    static const QStringList shells { "shell", "sh", "bash", "dash", "zsh", "ksh" };
-    return shells.contains(command.section('/', -1));
-}
-
-/// What people paste often doesn't name it. In a shell, `import` takes a picture of the screen.
-bool isPython(const QString& content)
-{
-    static const QRegularExpression beginning(QStringLiteral(
-        R"(^(?:\s|#.*\n)*+(?:"""|'''|from \S+ import |import (?!\S+\.(?:png|jpe?g|gif|webp|tiff?|bmp|pdf)\b)\w))"));
-    return beginning.match(content).hasMatch();
-}
-
-/// The interpreter of a script that isn't for a shell, though none is chosen, or the one of the
-/// library's scripts was left where it stood. A shell takes the "import os" in it for the program
-/// that takes pictures of the screen, and nobody else gets a click until that has one.
-std::optional<Interpreter> otherThanShell(const QString& type, const QString& content)
-{
-    if (!type.isEmpty() && !isShell(type))
-        return std::nullopt;
-    const auto named = namedByScript(content);
-    if (content.trimmed().startsWith("#!/"))
-        return isShell(named.command) ? std::nullopt : std::optional(named);
-    return isPython(content) ? std::optional(Interpreter { "python3", {} }) : std::nullopt;
-}
-
 Interpreter interpreter(const ScriptInfo& info)
 {
     const auto text = info.type.value_or(QString()).trimmed();
     const auto word = text.toLower();
-    if (const auto other = otherThanShell(word, info.content))
-        return *other;
-    if (word.isEmpty())
+    // Scripts of the library say "bash", and that stays when another one is written over them.
+    if (word.isEmpty() || word == "shell" || word == standardShell)
         return namedByScript(info.content);
-    if (word == "shell")
-        return { standardShell, {} };
     if (word == "applescript")
         return { "osascript", {} };
     if (word == "javascript")
@@ -277,6 +256,5 @@ void ScriptExecutor::letOrphansFinish()
 
 QString ScriptExecutor::interpreterName(const ScriptInfo& info)
 {
-    const auto type = info.type.value_or(QString()).trimmed();
-    return type.isEmpty() ? interpreter(info).command : type;
+    return interpreter(info).command;
 }

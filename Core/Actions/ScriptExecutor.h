@@ -4,8 +4,8 @@
 
 /// The script of a menu item.
 struct ScriptInfo {
-    /// The interpreter: a known word, a command name or a path. Without one the script's first line
-    /// names it after `#!`, else it is bash.
+    /// The interpreter: a known word, a command name or a path. Without one, or with "bash", the
+    /// script's first line may name another after `#!`.
     std::optional<QString> type;
     QString content;
     /// As ScriptEnvironment stores it.

@@ -126,8 +126,14 @@ private Q_SLOTS:
             << ""
             << "python3 - \"$@\" <<'END'\nimport os, sys\nopen('out', "
                "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')\nEND";
-        QTest::newRow("a remark that only looks like an interpreter")
+        QTest::newRow("a shell that takes a picture of the screen")
             << "bash"
+            << "import png:- -display :none || printf '%s\\0' \"$PWD\" \"$@\" > out";
+        QTest::newRow("options in its first line")
+            << "bash"
+            << "#!/bin/bash -u\n[[ $- == *u* ]] && printf '%s\\0' \"$PWD\" \"$@\" > out";
+        QTest::newRow("a remark that only looks like an interpreter")
+            << ""
             << "#! Lists the files\nprintf '%s\\0' \"$PWD\" \"$@\" > out";
         QTest::newRow("full path") << "/bin/bash"
                                    << "printf '%s\\0' \"$PWD\" \"$@\" > out";

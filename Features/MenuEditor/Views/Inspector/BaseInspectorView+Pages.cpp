@@ -39,8 +39,8 @@ void BaseInspectorView::addScriptPage(const QString& contentsHelp)
     page.addCaptioned(localized("解释器"), makeInterpreterField(page),
         localized(
             "指定脚本的解释器，支持命令名（如 bash、python3）或完整路径（如 "
-            "/opt/homebrew/bin/python3）。留空时，脚本首行以 #! 开头就由它指定，否则使用 "
-            "bash；以 import 开头的脚本使用 python3。"));
+            "/opt/homebrew/bin/python3）。留空或填 bash 时，以脚本首行的 #! 为准；没有这一行时，以 "
+            "import 开头的脚本使用 python3，其他使用 bash。"));
     page.holds(&MenuItem::scriptEnvPath);
     page.addCaptioned(localized("环境变量"), makeEnvironmentArea(),
         localized("脚本执行时的环境变量，每行一个，格式为 "
