@@ -80,10 +80,18 @@ LuaResult append(LuaPluginAPI&, const LuaArguments& arguments)
         });
 }
 
+/// Other languages put a file into "photos/". Here it would become one that is called "photos".
+void requireName(const QString& destination, const QString& source)
+{
+    if (destination.endsWith('/') && !Files::isFolder(source))
+        throw AppError("File", 1, "The file's name is missing at the end: " + destination);
+}
+
 LuaResult copy(LuaPluginAPI&, const LuaArguments& arguments)
 {
     return changeTwo(
         arguments, "Failed to copy file: ", [](const QString& source, const QString& destination) {
+            requireName(destination, source);
             Files::copy(source, destination);
             Log::debug("[LuaPluginAPI] File copied: ", source, " -> ", destination);
         });
@@ -96,6 +104,7 @@ LuaResult move(LuaPluginAPI&, const LuaArguments& arguments)
             requireWholePath(source);
             // A new name alone would take the item into the home folder.
             requireWholePath(destination);
+            requireName(destination, source);
             Files::move(source, destination);
             moveFileNotes(source, destination);
             Log::debug("[LuaPluginAPI] File moved: ", source, " -> ", destination);

@@ -305,6 +305,14 @@ return { f.delete("here"), f.move("here", folder .. "there"), f.move(folder .. "
     app.trash.moveToTrash(names) == nil, f.read("here"), f.delete(app.path.normalize("here")) }
 --> [false,false,false,true,true,"text",true]
 
+---- a folder is no name for a file
+local f = app.file
+f.write(folder .. "a", "text")
+f.mkdir(folder .. "old")
+return { f.copy(folder .. "a", folder .. "new/"), f.move(folder .. "a", folder .. "new/"),
+    f.move(folder .. "old", folder .. "new/"), f.read(folder .. "a"), f.list(folder .. "new") }
+--> [false,false,true,"text",{}]
+
 ---- archives there and back
 local f, a = app.file, app.archive
 local name = "-it's $HOME [x] 中.txt"
