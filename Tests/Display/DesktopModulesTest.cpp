@@ -684,9 +684,9 @@ private Q_SLOTS:
         // The key beside Tab. It is still down then, and no other keyboard can press it again. The
         // first press may come before anybody listens.
         run("xset", { "r", "off" });
-        QTRY_VERIFY(
-            (run("xdotool", { "keydown", "ctrl+alt+24", "sleep", "2", "keyup", "ctrl+alt+24" }),
-                field.text() != text));
+        const auto hasTyped = [&] { return field.text() != text; };
+        for (int tries = 0; tries < 5 && !QTest::qWaitFor(hasTyped); ++tries)
+            run("xdotool", { "keydown", "ctrl+alt+24", "sleep", "2", "keyup", "ctrl+alt+24" });
         QTRY_COMPARE(field.text(), "la mer");
         m_sandbox.run("app.hotkey.unbindAll()");
         run("xset", { "r", "on" });
