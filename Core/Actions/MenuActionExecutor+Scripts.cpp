@@ -14,9 +14,7 @@
 #include "Core/Logging/ScriptLogger.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/UI/ProgressPanel.h"
-#include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/HeldFolders.h"
-#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
@@ -88,32 +86,6 @@ void refuseLinksOfOthers(const MenuItem& item, const MenuContext& context)
     waitForAnswer(item, [&] { requireOfAll(items, check); });
 }
 
-/// Scripts that people find for their file manager look there for the selected files. Without it
-/// they would do nothing and say that they have finished.
-ShellEnvironment::Variables asFileManagersTell(const MenuContext& context)
-{
-    const auto address = [](const QString& path) { return pathText(FileAddress::ofPath(path)); };
-    QString paths;
-    QString addresses;
-    for (const auto& path : context.selectedItems) {
-        paths += path + '\n';
-        addresses += address(path) + '\n';
-    }
-    const auto& folder = context.currentDirectory;
-    ShellEnvironment::Variables variables;
-    for (const QString fileManager : { "NAUTILUS", "NEMO", "CAJA" }) {
-        variables[fileManager + "_SCRIPT_SELECTED_FILE_PATHS"] = paths;
-        variables[fileManager + "_SCRIPT_SELECTED_URIS"] = addresses;
-        variables[fileManager + "_SCRIPT_CURRENT_URI"] = folder ? address(*folder) : QString();
-    }
-    variables.removeIf([](const auto& variable) {
-        // The system refuses to start anything with a longer one.
-        constexpr int mostBytes = 128'000;
-        return pathBytes(variable.value()).size() > mostBytes;
-    });
-    return variables;
-}
-
 /// One run of a script item: whichever comes first, its end or the person's cancel, decides.
 /// Lives on the main thread, but for the start of the script.
 class ScriptAction : public std::enable_shared_from_this<ScriptAction> {
@@ -151,18 +123,18 @@ private:
     /// Starts the script with the privilege of its item, unless that was called off meanwhile.
     ScriptExecutor::ExecuteBlock executeBlock()
     {
-        return [self = shared_from_this()](const QString& launchPath,
-                   const std::optional<QString>& workingDirectory, const QStringList& arguments,
-                   bool,
-                   ScriptExecutionService::Completion completion) -> std::shared_ptr<ScriptRun> {
-            if (self->m_isDecided) {
-                completion(SIGTERM, std::nullopt);
-                return nullptr;
-            }
-            return DirectScriptExecutor::shared().execute(launchPath, workingDirectory, arguments,
-                ShellEnvironment::buildEnvironment(asFileManagersTell(self->m_context)),
-                self->m_item.execPrivilege, std::move(completion));
-        };
+        return
+            [self = shared_from_this()](const QString& launchPath,
+                const std::optional<QString>& workingDirectory, const QStringList& arguments, bool,
+                ScriptExecutionService::Completion completion) -> std::shared_ptr<ScriptRun> {
+                if (self->m_isDecided) {
+                    completion(SIGTERM, std::nullopt);
+                    return nullptr;
+                }
+                return DirectScriptExecutor::shared().execute(launchPath, workingDirectory,
+                    arguments, ShellEnvironment::buildEnvironment(), self->m_item.execPrivilege,
+                    std::move(completion));
+            };
     }
 
     void started(const std::shared_ptr<ScriptRun>& run)

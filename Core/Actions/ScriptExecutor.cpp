@@ -5,7 +5,9 @@
 #include "Core/Data/ScriptEnvironment.h"
 #include "Core/Data/ShellEnvironment.h"
 #include "Platform/Base/Files/ContainerFolder.h"
+#include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -133,23 +135,47 @@ QString workingDirectory(const std::optional<QString>& targetedURL, const QStrin
     return *folder;
 }
 
+/// Scripts that people find for their file manager read the selected files from these variables.
+/// Without them they would do nothing and say that they have finished.
+ShellEnvironment::Variables asFileManagersTell(
+    const std::optional<QString>& folder, const QStringList& selected)
+{
+    const auto address = [](const QString& path) { return pathText(FileAddress::ofPath(path)); };
+    QString paths;
+    QString addresses;
+    for (const auto& path : selected) {
+        paths += path + '\n';
+        addresses += address(path) + '\n';
+    }
+    ShellEnvironment::Variables variables;
+    for (const QString fileManager : { "NAUTILUS", "NEMO", "CAJA" }) {
+        variables[fileManager + "_SCRIPT_SELECTED_FILE_PATHS"] = paths;
+        variables[fileManager + "_SCRIPT_SELECTED_URIS"] = addresses;
+        variables[fileManager + "_SCRIPT_CURRENT_URI"] = folder ? address(*folder) : QString();
+    }
+    variables.removeIf([](const auto& variable) {
+        // The system refuses to start anything with a longer one.
+        constexpr int mostBytes = 128'000;
+        return textBytes(variable.value()).size() > mostBytes;
+    });
+    return variables;
+}
+
 /// The shell text that starts the interpreter with the script. `exec` keeps the process number,
 /// so the script itself is the child that others wait for and end.
 QString wrapper(const QString& program, const QStringList& arguments, const QString& script,
-    const ScriptEnvironment& environment)
+    const QString& path, const ShellEnvironment::Variables& variables)
 {
-    QString variables;
-    const auto others = environment.others();
-    for (auto variable = others.begin(); variable != others.end(); ++variable)
-        variables += "export " + variable.key() + '=' + shellWord(variable.value()) + '\n';
-    const auto path = environment.searchPath();
+    QString exports;
+    for (auto variable = variables.begin(); variable != variables.end(); ++variable)
+        exports += "export " + variable.key() + '=' + shellWord(variable.value()) + '\n';
     QStringList command { "exec", shellWord(program) };
     for (const auto& argument : arguments)
         command.append(shellWord(argument));
     command.append({ shellWord(script), "\"$@\"" });
     return QStringLiteral("#!/bin/bash\n")
         + (path.isEmpty() ? "export PATH\n" : "export PATH=" + shellWord(path) + ":\"$PATH\"\n")
-        + variables + command.join(' ') + '\n';
+        + exports + command.join(' ') + '\n';
 }
 
 void removeFolder(const QString& folder)
@@ -174,7 +200,7 @@ QString writeFiles(const QString& parent, const QString& script, const WrapperOf
     try {
         const auto path = folder + "/script";
         Files::createFile(path, script.toUtf8(), 0600);
-        Files::createFile(folder + "/run", wrapperOf(path).toUtf8(), 0600);
+        Files::createFile(folder + "/run", textBytes(wrapperOf(path)), 0600);
         return folder;
     } catch (...) {
         removeFolder(folder);
@@ -217,11 +243,14 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
         return nullptr;
     }
 
+    auto variables = asFileManagersTell(targetedURL, selectedItemURLs);
+    variables.insert(environment.others());
     QString folder;
     QString workingFolder;
     try {
         folder = writeFiles(info.content, [&](const QString& script) {
-            return wrapper(*program, interpreterArguments, script, environment);
+            return wrapper(
+                *program, interpreterArguments, script, environment.searchPath(), variables);
         });
         workingFolder = workingDirectory(targetedURL, selectedItemURLs);
     } catch (const std::exception& error) {

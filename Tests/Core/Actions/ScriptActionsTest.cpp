@@ -497,7 +497,8 @@ private Q_SLOTS:
             actions.alerts.answerNext("好");
         ScriptedHelper helper { ScriptedHelper::Behaviour(behaviour) };
         // Programs that it opens would take the user's list of recent files for themselves.
-        auto item = script("[[ $XDG_DATA_HOME == ~root/.local/share ]]");
+        auto item = script("[[ $XDG_DATA_HOME == ~root/.local/share "
+                           "&& $NEMO_SCRIPT_CURRENT_URI == file://$PWD ]]");
         item.execPrivilege = ExecPrivilege::root;
         QTEST(bool(actions.run(item)), "isSuccess");
         QTest::qWait(0);
