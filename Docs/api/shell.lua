@@ -23,7 +23,7 @@ app.shell = {}
 ---
 ---Where the user runs your menu item as administrator, its function runs commands as root. `start`, functions of `app.thread.create` and later callbacks don't.
 ---
----A command that goes wrong is no failure here, so look at `code`:
+---A command that goes wrong is no failure here, and only the plugin's log notes that there was one. So look at `code`:
 ---```lua
 ---local result = app.shell.execute('wc -c < "$FILE"', { env = { FILE = photo } })
 ---if result.code ~= 0 then error(result.stderr, 0) end

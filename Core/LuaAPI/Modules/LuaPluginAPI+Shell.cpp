@@ -139,11 +139,17 @@ LuaResult execute(LuaPluginAPI& api, const LuaArguments& arguments)
             "shell.execute", { { "command", command }, { "env", textTable(variables) } });
     }
     const auto environment = ShellEnvironment::buildEnvironment(variables);
-    if (api.currentPrivilege() != "root")
-        return executeAsUser(command, environment);
-    const auto result = executeAsRoot(command, environment);
-    if (result.results().first().isNull())
+    const bool isForRoot = api.currentPrivilege() == "root";
+    const auto result
+        = isForRoot ? executeAsRoot(command, environment) : executeAsUser(command, environment);
+    const auto& answer = result.results().first();
+    if (isForRoot && answer.isNull())
         api.noteHelperFailure(result.results().last()["message"].text().value_or(QString()));
+    // Many a plugin doesn't look at it. The text itself may hold secrets of the command.
+    if (answer["code"].wholeNumber().value_or(0) != 0
+        && !answer["stderr"].text().value_or(QString()).isEmpty())
+        api.noteOnce(
+            "app.shell.execute: A command has failed. The “stderr” of its result says why");
     return result;
 }
 

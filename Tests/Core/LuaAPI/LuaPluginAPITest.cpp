@@ -207,6 +207,11 @@ private Q_SLOTS:
                    "app.shell.execute doesn't use the function that it gets as argument 2",
                    "app.http.get: Functions can't be stored or sent"
                };
+        QTest::newRow("a command that has failed")
+            << "app.shell.execute('false') app.shell.execute(\"ls 'Otto's.jpg'\")"
+            << QStringList {
+                   "app.shell.execute: A command has failed. The “stderr” of its result says why"
+               };
         QTest::newRow("a file that couldn't be read")
             << "app.http.post('nowhere', app.file.read('none'), {})"
             << QStringList { "app.http.post sends nothing, as argument 2 is nil" };
