@@ -39,7 +39,7 @@ const auto standardShell = QStringLiteral("bash");
 bool isPython(const QString& content)
 {
     static const QRegularExpression beginning(QStringLiteral(
-        R"(^(?:\s|#.*\n)*+(?:"""|'''|from \S+ import |)"
+        R"(^(?:\s|#.*\n)*+(?:r?"""|r?'''|from \S+ import |)"
         R"(import (?!\S+\.(?:png|jpe?g|gif|webp|tiff?|bmp|pdf)\b)[\w.]+(?:[\s,;]|$)))"));
     return beginning.match(content).hasMatch();
 }

@@ -95,7 +95,7 @@ private Q_SLOTS:
                "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
         QTest::newRow("without that line, below notes")
             << ""
-            << "# From a web page\n\"\"\"Lists \"files\".\n\"\"\"\n\nimport os.path, sys  # "
+            << "# From a web page\nr\"\"\"Lists \"files\".\n\"\"\"\n\nimport os.path, sys  # "
                "both\nopen('out', "
                "'w').write('\\0'.join([os.getcwd()] + sys.argv[1:]) + '\\0')";
         QTest::newRow("bash with Python in it")
