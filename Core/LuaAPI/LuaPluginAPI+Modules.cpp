@@ -99,12 +99,14 @@ bool asksPeople(const LuaAPIModule& module)
     return module.path == "app.dialog" || module.path == "app.chooser";
 }
 
-/// A call that fails there just does nothing, and its author looks into the plugin's log.
-bool failsInSilence(const LuaAPIModule& module)
+/// Few scripts look at the answer of a call that shows or stores something. When it fails, nothing
+/// happens, and its author looks into the plugin's log.
+bool failsInSilence(const LuaAPIModule& module, const LuaAPIFunc& function)
 {
     static const QStringList others { "app.hotkey", "app.notification", "app.progress",
         "app.statusbar", "app.timer", "app.watcher", "app.webview" };
-    return asksPeople(module) || others.contains(module.path);
+    return function.failureValue == Value(false) || asksPeople(module)
+        || others.contains(module.path);
 }
 
 }
@@ -189,7 +191,7 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
             const auto reason = name + ": "
                 + withoutPrivateParts(
                     result.results().value(1)["message"].text().value_or(QString()));
-            if (module && failsInSilence(*module))
+            if (module && failsInSilence(*module, function))
                 noteOnce(reason);
             else
                 Log::debug("[", pluginId(), "] ", reason);

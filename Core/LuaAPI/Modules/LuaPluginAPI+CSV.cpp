@@ -99,9 +99,11 @@ LuaResult generate(LuaPluginAPI&, const LuaArguments& arguments)
 LuaResult generateFile(LuaPluginAPI&, const LuaArguments& arguments)
 {
     const auto path = arguments.text(0);
-    const auto text = generated(arguments.value(1), arguments.options(2));
-    if (!path || !text)
+    if (!path || arguments.value(1).isNull())
         return LuaResult::failure("Missing path or rows argument");
+    const auto text = generated(arguments.value(1), arguments.options(2));
+    if (!text)
+        return LuaResult::failure("Missing path or rows argument (expected array of arrays)");
     Files::writeContents(*path, text->toUtf8());
     return true;
 }

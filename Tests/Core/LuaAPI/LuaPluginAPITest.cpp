@@ -178,9 +178,8 @@ private Q_SLOTS:
             << QStringList { "app.file.read doesn't use the number that it gets as argument 1" };
         QTest::newRow("a text for a number")
             << "app.image.thumbnail('a.jpg', 'b.jpg', '800')"
-            << QStringList {
-                   "app.image.thumbnail doesn't use the text that it gets as argument 3"
-               };
+            << QStringList { "app.image.thumbnail: Missing srcPath, destPath or maxSize argument",
+                   "app.image.thumbnail doesn't use the text that it gets as argument 3" };
         QTest::newRow("more than it takes")
             << "app.log.info('Moved', 'a.jpg') app.path.exists('/tmp', '/usr')"
                " app.string.trim(('a'):gsub('a', 'b'))"
@@ -237,6 +236,11 @@ private Q_SLOTS:
             << "for _ = 1, 2 do app.dialog.alert { message = 'a' } end"
             << QStringList {
                    "app.dialog.alert: Invalid config: expected {title, message, buttons?, style?}"
+               };
+        QTest::newRow("a table that isn't stored")
+            << "app.csv.generateFile(app.context.dataDirectory() .. '/a.csv', { { name = 'a' } })"
+            << QStringList {
+                   "app.csv.generateFile: Missing path or rows argument (expected array of arrays)"
                };
         QTest::newRow("read later by others")
             << "item = app.statusbar.create()"
