@@ -60,7 +60,7 @@ function StatusBarItem:setIcon(icon) end
 function StatusBarItem:setTooltip(text) end
 
 ---The menu that a click opens. To change an entry, set the whole menu again; one that is open stays as it is, and a choice there runs its own callback. So let an `id` name the thing, such as its path, not its place in a list that may have changed by then. While a question of the plugin waits for its answer, a choice only brings that question to the front.
----@param items app.statusbar.MenuItem[] one at least
+---@param items app.statusbar.MenuItem[] one at least. **An empty list fails, and the old menu stays**: show one such as `{ title = "Nothing", enabled = false }` then
 ---@param callback? fun(id: string) runs for the entry that was chosen
 ---@return boolean isSet
 ---@return Failure? failure
