@@ -50,11 +50,15 @@ QString withReadableKeys(QString text)
             keys.toString(QKeySequence::NativeText)));
 }
 
-/// Other languages join texts with `+`.
+/// Other languages join texts with `+`, and have no colon.
 QString withHint(const QString& text)
 {
     static const QRegularExpression sum("attempt to perform arithmetic on .*string value");
-    return text.contains(sum) ? text + " (texts are joined with ..)" : text;
+    if (text.contains(sum))
+        return text + " (texts are joined with ..)";
+    if (text.endsWith("attempt to index local 'self' (a nil value)"))
+        return text + " (call it as self:name(), and pass it on as function() self:name() end)";
+    return text;
 }
 
 }
@@ -117,7 +121,8 @@ LuaError LuaPluginAPI::explained(const LuaError& error) const
     // It may use what a refused function was to give, perhaps in `onLoad`.
     if (const auto missing = missingPermission(); missing && reason.isEmpty())
         reason = textOfMissing(*missing);
-    return reason.isEmpty() ? error : LuaError::executionFailed(error.detail + "\n\n" + reason);
+    return LuaError::executionFailed(
+        reason.isEmpty() ? withHint(error.detail) : error.detail + "\n\n" + reason);
 }
 
 void LuaPluginAPI::noteHelperFailure(const QString& reason)

@@ -314,11 +314,13 @@ private Q_SLOTS:
         const LogRecorder log(Log::Error);
         sandbox.run("app.timer.after(0.1, function() error('broken', 0) end)"
                     "app.timer.after(0.1, function() return 'Photo ' + 1 end)"
+                    "app.timer.after(0.1, function(self) self:refresh() end)"
                     "app.timer.after(0.1, function() app.image.size('a.jpg') end)"
                     "app.thread.create(function() app.image.size('a.jpg') end)");
         const auto missing = "failed: Plugin '" + id + "' missing permission: image";
         QTRY_VERIFY(log.contains('[' + id + "] A callback failed: broken"));
         QTRY_COMPARE(log.texts().filter("(texts are joined with ..)").size(), 1);
+        QTRY_COMPARE(log.texts().filter("(call it as self:name()").size(), 1);
         QTRY_VERIFY(log.contains('[' + id + "] A callback " + missing));
         QTRY_VERIFY(log.contains('[' + id + "] Task 1 " + missing));
     }
