@@ -15,11 +15,11 @@ std::optional<QString> whatIsMissing(const MenuItem& item, const MenuActionError
         return std::nullopt;
     const auto& parameter = error.detail;
     if (parameter == "target_path")
-        return localized("「%@」还没有文件夹。请在菜单编辑器的「基本」中选择一个。", title);
+        return localized("「%@」还没有指定文件夹。请在菜单编辑器的「基本」中选择一个。", title);
     if (parameter == "action_target" && item.actionType == ActionType::openWith)
-        return localized("「%@」还没有应用。请在菜单编辑器的「基本」中选择一个。", title);
+        return localized("「%@」还没有指定应用。请在菜单编辑器的「基本」中选择一个。", title);
     if (parameter == "action_target" && item.actionType == ActionType::newFile)
-        return localized("「%@」还没有文件模板。请在菜单编辑器的「基本」中导入一个。", title);
+        return localized("「%@」还没有指定文件模板。请在菜单编辑器的「基本」中导入一个。", title);
     if (parameter == "script_content")
         return localized("「%@」还没有脚本。请在菜单编辑器的「脚本」中输入。", title);
     if (parameter == "selected items")

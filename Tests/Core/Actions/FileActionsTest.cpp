@@ -501,7 +501,7 @@ private Q_SLOTS:
             Reason::FolderNotFound);
         QCOMPARE(reason(actions.run(transfer(ActionType::copyTo, {}), { file })),
             Reason::MissingParameter);
-        QTRY_VERIFY(actions.alerts.asked().last().detail.contains("还没有文件夹"));
+        QTRY_VERIFY(actions.alerts.asked().last().detail.contains("还没有指定文件夹"));
         QCOMPARE(reason(actions.run(transfer(ActionType::copyTo, actions.path({})))),
             Reason::MissingParameter);
     }
