@@ -7,6 +7,9 @@
 #include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Base/Values/EmbeddedPropertyList.h"
 #include "TevoltaHelper/Protocol/HelperService.h"
+#include "TevoltaHelper/Protocol/PermittedClients.h"
+
+#include <unistd.h>
 
 namespace {
 
@@ -78,4 +81,10 @@ bool HelperVersion::servesThisProgram()
     constexpr auto longestStart = std::chrono::seconds(5);
     constexpr auto pause = std::chrono::milliseconds(100);
     return waitUntil(longestStart, hasAnswered, pause) && given == Answer::Greeting;
+}
+
+bool HelperVersion::isForOthersOnly()
+{
+    const auto clients = PermittedClients::stored();
+    return clients && !clients->permits(getuid());
 }

@@ -17,4 +17,7 @@ public:
     /// It runs, and takes calls from this account and this copy of the program. Waits for it, so
     /// never on the main thread.
     static bool servesThisProgram();
+    /// Only others on this computer have set it up. Looks at the home folder, so never on the main
+    /// thread.
+    static bool isForOthersOnly();
 };

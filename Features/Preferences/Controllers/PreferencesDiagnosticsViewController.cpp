@@ -114,10 +114,18 @@ void PreferencesDiagnosticsViewController::updateRootPermissionStatus()
             SystemColor::SecondaryLabel);
     }
     show(localized("正在检查…"), SystemColor::SecondaryLabel);
-    inBackground(this, HelperVersion::servesThisProgram, [=](const Outcome<bool>& isServed) {
+    enum class Service { Works, Fails, IsForOthers };
+    const auto service = [] {
+        return HelperVersion::servesThisProgram() ? Service::Works
+            : HelperVersion::isForOthersOnly()    ? Service::IsForOthers
+                                                  : Service::Fails;
+    };
+    inBackground(this, service, [=](const Outcome<Service>& found) {
         if (isOwnProgramReplaced())
             show(localized("重新打开 Tevolta Pro 后可用"), SystemColor::Orange);
-        else if (!isServed.value())
+        else if (found.value() == Service::IsForOthers)
+            show(localized("未安装"), SystemColor::SecondaryLabel);
+        else if (found.value() == Service::Fails)
             show(localized("无法使用，请重新安装"), SystemColor::Orange);
         else
             show(installed ? localized("✓ 正常 (v%@)", *installed) : localized("✓ 正常"),
