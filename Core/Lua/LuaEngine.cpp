@@ -521,3 +521,15 @@ bool LuaEngine::isInCoroutine() const
 {
     return m_caller && m_caller == m_resumed && lua_isyieldable(m_caller);
 }
+
+QString LuaEngine::callingLine() const
+{
+    lua_Debug call {};
+    for (int level = 1; lua_getstack(m_caller, level, &call); ++level) {
+        lua_getinfo(m_caller, "Sl", &call);
+        if (*call.source == '@')
+            return QString::fromUtf8(call.source).section('/', -1) + ':'
+                + QString::number(call.currentline);
+    }
+    return {};
+}

@@ -125,6 +125,9 @@ public:
     /// Does the running function of the application stand directly in a coroutine that
     /// `resumeCoroutine` runs, so that it can answer with a request?
     bool isInCoroutine() const;
+    /// The line of a script, such as "main.lua:10", from which the running function of the
+    /// application was called. Empty in code that lies in no file.
+    QString callingLine() const;
 
 private:
     friend class LuaFunction;

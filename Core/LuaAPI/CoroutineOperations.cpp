@@ -126,7 +126,8 @@ void runStep(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const V
             api, [&] { step = api.engine().resumeCoroutine(task->coroutineRef, values); });
     } catch (const LuaError& error) {
         PluginLogger::shared().error(api.pluginId(),
-            "Task " + QString::number(task->id) + " failed: " + api.explained(error).text());
+            "Task " + QString::number(task->id)
+                + " failed: " + api.withOrigin(api.explained(error).text()));
         task->error = error.text();
         task->takeBack();
         tellUnlessCollected(api, task, error, task->isAwaited);

@@ -188,9 +188,10 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
             // What people need to know, not that a text is missing.
             if (const auto reason = arguments.handedOnFailure())
                 result = LuaResult::failure(*reason);
-            const auto reason = name + ": "
-                + withoutPrivateParts(
-                    result.results().value(1)["message"].text().value_or(QString()));
+            m_failure = result.results().value(1)["message"].text().value_or(QString());
+            const auto line = m_engine->callingLine();
+            m_failureOrigin = line.isEmpty() ? name : line + ": " + name;
+            const auto reason = m_failureOrigin + ": " + withoutPrivateParts(m_failure);
             if (module && failsInSilence(*module, function))
                 noteOnce(reason);
             else

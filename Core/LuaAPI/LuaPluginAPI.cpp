@@ -87,7 +87,7 @@ LuaPluginAPI::LuaPluginAPI(std::shared_ptr<SerialQueue> queue, QSet<QString> gat
     m_engine->callbackFailed = [this](const LuaError& error) {
         if (m_currentPlugin)
             PluginLogger::shared().error(
-                m_currentPlugin->id, "A callback failed: " + explained(error).text());
+                m_currentPlugin->id, "A callback failed: " + withOrigin(explained(error).text()));
     };
 }
 
@@ -123,6 +123,11 @@ LuaError LuaPluginAPI::explained(const LuaError& error) const
         reason = textOfMissing(*missing);
     return LuaError::executionFailed(
         reason.isEmpty() ? withHint(error.detail) : error.detail + "\n\n" + reason);
+}
+
+QString LuaPluginAPI::withOrigin(const QString& failure) const
+{
+    return failure == m_failure ? m_failureOrigin + ": " + failure : failure;
 }
 
 void LuaPluginAPI::noteHelperFailure(const QString& reason)

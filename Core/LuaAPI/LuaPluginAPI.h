@@ -146,6 +146,8 @@ public:
     static constexpr const char* permissionDeniedPrefix = "[PERMISSION_DENIED]";
     /// The same error, but that of a closed module as one that says what is missing.
     LuaError explained(const LuaError& error) const;
+    /// For the plugin's log: what an `assert` ends with names neither the line nor the function.
+    QString withOrigin(const QString& failure) const;
     /// Tells the plugin's author of a mistake, in its log.
     void noteOnce(const QString& note);
     /// Shows why a callback has failed that carries out what the user has just asked for.
@@ -231,6 +233,9 @@ private:
     QSet<QString> m_refusedInRun;
     bool m_mayAsk = true;
     QSet<QString> m_notes;
+    /// Of the last function that has failed: "main.lua:10: app.file.read" and the message.
+    QString m_failureOrigin;
+    QString m_failure;
     std::atomic<bool> m_isGoing = false;
     std::atomic<bool> m_isUninstalled = false;
     std::atomic<bool> m_wasCutShort = false;

@@ -142,7 +142,8 @@ void PluginEnvironment::postOnLoad()
             Log::debug("[LuaPluginManager] Plugin ", id, " onLoad() called");
         } catch (const AppError& error) {
             Log::error("[LuaPluginManager] Plugin ", id, " onLoad() failed: ", error);
-            PluginLogger::shared().problem(id, "onLoad() failed: " + error.text());
+            PluginLogger::shared().problem(
+                id, "onLoad() failed: " + environment.m_api->withOrigin(error.text()));
             environment.m_failure = localized("它的脚本出错了：%@", error.text());
         }
     });
@@ -211,7 +212,8 @@ Outcome<void> PluginEnvironment::callLifecycle(const QString& method, const QStr
         return {};
     } catch (const AppError& error) {
         Log::error("[LuaPluginManager] Plugin ", id, " ", method, "() failed: ", error);
-        PluginLogger::shared().problem(id, method + "() failed: " + error.text());
+        PluginLogger::shared().problem(
+            id, method + "() failed: " + m_api->withOrigin(error.text()));
         return std::current_exception();
     }
 }
@@ -251,7 +253,8 @@ void PluginEnvironment::unloadAndWait()
                 Log::info("[LuaPluginManager] Plugin ", id, " onUnload() called");
             } catch (const AppError& error) {
                 Log::error("[LuaPluginManager] Error calling onUnload for ", id, ": ", error);
-                PluginLogger::shared().problem(id, "onUnload() failed: " + error.text());
+                PluginLogger::shared().problem(
+                    id, "onUnload() failed: " + environment.m_api->withOrigin(error.text()));
             }
         }
         environment.m_api->runCleanupHandlers();
@@ -352,7 +355,8 @@ QString PluginEnvironment::dynamicTitleAndWait(
         } catch (const AppError& error) {
             Log::error("[LuaPluginManager] Error getting dynamic title for ", id, " menu '", menuId,
                 "': ", error);
-            PluginLogger::shared().problem(id, "getMenuTitle() failed: " + error.text());
+            PluginLogger::shared().problem(
+                id, "getMenuTitle() failed: " + environment.m_api->withOrigin(error.text()));
         }
         environment.m_owesTitle = false;
         title.give(shown);
@@ -424,8 +428,8 @@ std::optional<Outcome<Value>> PluginEnvironment::callHandlerAndWait(const QStrin
             Log::info("[LuaPluginManager] Plugin ", environment.m_plugin.id, " menu '", menuId,
                 "' executed successfully");
         } else {
-            PluginLogger::shared().problem(
-                environment.m_plugin.id, "Menu '" + menuId + "' failed: " + result.errorText());
+            PluginLogger::shared().problem(environment.m_plugin.id,
+                "Menu '" + menuId + "' failed: " + api.withOrigin(result.errorText()));
             api.closeAllProgresses();
         }
         api.endRun();

@@ -1391,6 +1391,8 @@ private Q_SLOTS:
         const InstalledPlugin plugin("test.broken", "error('no start')");
         const InstalledPlugin other(
             "test.failing", "self:registerHandler('go', function() error('no luck') end)");
+        const InstalledPlugin asserting("test.asserting",
+            "self:registerHandler('go', function() assert(app.path.basename(nil)) end)");
         const InstalledPlugin closed("test.closed", "app.shell.execute('true')");
         InstalledPlugin misnamed("test.misnamed");
         misnamed.write("main.lua",
@@ -1418,6 +1420,9 @@ private Q_SLOTS:
         QVERIFY(PluginLogger::shared().readLog("test.broken").contains("no start"));
         QVERIFY(!failure(host, "test.failing").isEmpty());
         QVERIFY(PluginLogger::shared().readLog("test.failing").contains("no luck"));
+        QVERIFY(!failure(host, "test.asserting").isEmpty());
+        const QRegularExpression origin("main\\.lua:\\d+: app\\.path\\.basename: ");
+        QVERIFY(PluginLogger::shared().readLog("test.asserting").contains(origin));
     }
 
     void aForgottenLocalBreaksNoFunctionOfTheHost()
