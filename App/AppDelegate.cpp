@@ -39,12 +39,14 @@
 #include "Platform/Base/Processes/TerminationSignals.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Base/Session/LogoutWarning.h"
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Windows/StrayClicks.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <algorithm>
 #include <QApplication>
+#include <QEventLoop>
 #include <QSessionManager>
 #include <QSysInfo>
 
@@ -73,7 +75,7 @@ AppDelegate::AppDelegate(QStringList arguments, std::optional<LaunchEvent> launc
 {
     qApp->installEventFilter(this);
     StrayClicks::ignoreRepeated();
-    connect(qApp, &QApplication::commitDataRequest, this, &AppDelegate::commitPendingEdits,
+    connect(qApp, &QApplication::commitDataRequest, this, &AppDelegate::sessionWillEnd,
         Qt::DirectConnection);
     // The login item starts the program, and without its window.
     connect(
@@ -183,11 +185,40 @@ void AppDelegate::quit()
     if (m_quitQuestion)
         return Alert::bringOpenToFront();
     commitPendingEdits();
+    askToQuit(objections());
+}
+
+void AppDelegate::sessionWillEnd(QSessionManager& session)
+{
+    commitPendingEdits();
+    // Who has read there what is going on wants the end all the same.
+    if (doesDesktopWarnBeforeLogout())
+        return;
+    const auto holds = [](const Objection& objection) { return objection.holds(); };
+    if (std::ranges::none_of(objections(), holds) || !session.allowsInteraction())
+        return;
+    m_isQuitRefused = false;
+    UserRequest::note();
+    quit();
+    // The session waits for the return. One answer may lead to the next question.
+    QEventLoop wait;
+    constexpr int answered = 1;
+    while (m_quitQuestion) {
+        connect(m_quitQuestion, &QObject::destroyed, &wait, [&wait] { wait.exit(answered); });
+        if (wait.exec() != answered)
+            return;
+    }
+    if (m_isQuitRefused)
+        session.cancel();
+}
+
+QList<AppDelegate::Objection> AppDelegate::objections() const
+{
     const auto hasUnsavedEdits = [this] {
         return m_mainWindowController
             && m_mainWindowController->tabViewController().hasUnsavedEdits();
     };
-    askToQuit({
+    return {
         { hasUnsavedEdits, localized("菜单没能保存，要退出吗？"),
             localized("没有保存的改动会丢失。") },
         { FormDialogController::isAnyFilledIn, localized("有表单还没有提交，要退出吗？"),
@@ -202,7 +233,7 @@ void AppDelegate::quit()
             localized("它的工作会停在一半。") + namesOfPluginsAtWork() },
         { WorkElsewhere::exists, localized("有操作还在执行，要退出吗？"),
             localized("它会继续执行，但您不会得知结果，也不能再停止它。") },
-    });
+    };
 }
 
 void AppDelegate::askToQuit(const QList<Objection>& objections)
@@ -222,7 +253,8 @@ void AppDelegate::askToQuit(const QList<Objection>& objections)
     const QList<Objection> others(objection + 1, objections.end());
     alert.ask(m_quitQuestion, [this, others](int button) {
         m_quitQuestion->deleteLater();
-        if (button == 0)
+        m_isQuitRefused = button != 0;
+        if (!m_isQuitRefused)
             askToQuit(others);
         else
             // Whoever stays may want to stop the work.

@@ -14,6 +14,7 @@
 
 class MainWindowController;
 class PreferencesWindowController;
+class QSessionManager;
 class StatusMenuController;
 class Value;
 class WaitingClicks;
@@ -87,12 +88,15 @@ private:
     void handleMenuExecuteRequest(const Value& message);
     void databaseDidNotOpen(const QString& reason, bool isDamaged);
     void commitPendingEdits();
+    /// Asks as `quit()` does where the desktop itself doesn't.
+    void sessionWillEnd(QSessionManager& session);
     /// A reason not to quit, as long as it holds.
     struct Objection {
         std::function<bool()> holds;
         QString question;
         QString loss;
     };
+    QList<Objection> objections() const;
     /// Asks about one after the other, and ends the program when none is left.
     void askToQuit(const QList<Objection>& objections);
     void takeQuestionBackAfter(const std::function<bool()>& isGoingOn);
@@ -114,6 +118,7 @@ private:
     bool m_hasEnteredMainUI = false;
     /// Never shown. It owns the question whether to quit, which goes with it.
     QPointer<QWidget> m_quitQuestion;
+    bool m_isQuitRefused = false;
     /// Ends before the program does: its last seconds are no answer to a new start.
     Disposable m_activation;
 

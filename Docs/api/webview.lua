@@ -19,7 +19,7 @@ app.webview = {}
 ---@field x? number from the left edge of the first screen. The window lies in the middle unless both are given
 ---@field y? number from the **bottom** edge of the screen to the window's own
 ---@field resizable? boolean `true` unless given
----@field closable? boolean `true` unless given. With `false` only the plugin can close it, so it can read first what people have written last. Whoever quits the program, or updates, switches off or removes the plugin, is asked before, and so is whoever logs out of GNOME, Cinnamon or MATE. The page needs a button for that then. When a function that has opened or asked the page fails, people can close it themselves
+---@field closable? boolean `true` unless given. With `false` only the plugin can close it, so it can read first what people have written last. Whoever quits the program, or updates, switches off or removes the plugin, is asked before, and so is whoever logs out. The page needs a button for that then. When a function that has opened or asked the page fails, people can close it themselves
 ---@field onClose? fun(id: string) runs when the window has closed, whoever has done it, also `window.close()` in the page. The page can't be asked any more then, so a timer has to read what people write
 
 ---Opens a window, and returns when it is there.

@@ -52,3 +52,8 @@ std::shared_ptr<void> warnBeforeLogout(const QString& work)
 {
     return std::make_shared<LogoutWarning>(work);
 }
+
+bool doesDesktopWarnBeforeLogout()
+{
+    return BusService(QDBusConnection::sessionBus(), service).isRunning();
+}
