@@ -53,8 +53,9 @@ struct Place {
     [[noreturn]] void fail(Access access, int systemError = errno) const
     {
         // So some disks answer to a name that they can't hold.
+        struct stat info;
         if (access == Access::Writing && systemError == ENOENT && isNameForLinuxOnly(pathText(name))
-            && Files::isFolder(QFileInfo(path).path()))
+            && fstat(folder, &info) == 0 && info.st_nlink > 0)
             systemError = EINVAL;
         throw FileError::fromSystem(access, systemError, path);
     }
