@@ -138,7 +138,7 @@ QString workingDirectory(const std::optional<QString>& targetedURL, const QStrin
 /// Scripts that people find for their file manager read the selected files from these variables.
 /// Without them they would do nothing and say that they have finished.
 ShellEnvironment::Variables asFileManagersTell(
-    const std::optional<QString>& folder, const QStringList& selected)
+    const QString& script, const std::optional<QString>& folder, const QStringList& selected)
 {
     const auto address = [](const QString& path) { return pathText(FileAddress::ofPath(path)); };
     QString paths;
@@ -153,10 +153,15 @@ ShellEnvironment::Variables asFileManagersTell(
         variables[fileManager + "_SCRIPT_SELECTED_URIS"] = addresses;
         variables[fileManager + "_SCRIPT_CURRENT_URI"] = folder ? address(*folder) : QString();
     }
-    variables.removeIf([](const auto& variable) {
+    variables.removeIf([&](const auto& variable) {
         // The system refuses to start anything with a longer one.
         constexpr int mostBytes = 128'000;
-        return textBytes(variable.value()).size() > mostBytes;
+        const bool isTooLong = textBytes(variable.value()).size() > mostBytes;
+        if (isTooLong && script.contains(variable.key()))
+            throw AppError("ScriptExecutor", 1,
+                localized("选中的项目太多，变量「%@」放不下。请少选一些，或在脚本中改用 \"$@\"。",
+                    variable.key()));
+        return isTooLong;
     });
     return variables;
 }
@@ -243,11 +248,11 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
         return nullptr;
     }
 
-    auto variables = asFileManagersTell(targetedURL, selectedItemURLs);
-    variables.insert(environment.others());
     QString folder;
     QString workingFolder;
     try {
+        auto variables = asFileManagersTell(info.content, targetedURL, selectedItemURLs);
+        variables.insert(environment.others());
         folder = writeFiles(info.content, [&](const QString& script) {
             return wrapper(
                 *program, interpreterArguments, script, environment.searchPath(), variables);

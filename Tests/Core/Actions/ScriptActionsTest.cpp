@@ -228,6 +228,11 @@ private Q_SLOTS:
         const auto tooMany
             = errorAs<MenuActionError>(actions.run(script("x"), { QString(200'000, 'x') }).error());
         QVERIFY(tooMany && tooMany->output->contains("请减少文件的数量"));
+        const QStringList files(1000, '/' + QString(200, 'x'));
+        QVERIFY(actions.run(script("[ $# = 1000 ]"), files));
+        const auto reader = script("for file in $NEMO_SCRIPT_SELECTED_URIS; do :; done");
+        const auto notRead = errorAs<MenuActionError>(actions.run(reader, files).error());
+        QVERIFY(notRead && notRead->output->contains("NEMO_SCRIPT_SELECTED_URIS"));
     }
 
     void longOutputOffersTheWhole_data()
