@@ -166,10 +166,12 @@ void LuaPluginAPI::showFailure(const LuaError& error)
     if (!m_currentPlugin || !failure)
         return;
     constexpr int mostAtOnce = 10;
-    const auto text = failure->text();
+    auto text = failure->text();
     std::unique_lock lock(m_endingsMutex);
     // A shortcut that is held fails again and again.
-    if (m_shownFailures.contains(text) || m_shownFailures.size() == mostAtOnce)
+    if (m_shownFailures.size() >= mostAtOnce && !m_shownFailures.contains(text))
+        text = localized("其他失败记录在插件的日志中。");
+    if (m_shownFailures.contains(text))
         return;
     m_shownFailures.append(text);
     const bool isFirst = m_shownFailures.size() == 1;

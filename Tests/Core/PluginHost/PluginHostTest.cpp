@@ -504,6 +504,9 @@ private Q_SLOTS:
                 for number, reason in ipairs { "No server", "No server", "Disk full", "No name" } do
                     app.timer.after(number / 100, function() error(reason, 0) end)
                 end
+                for number = 1, 9 do
+                    app.timer.after(0.1, function() error("No photo " .. number, 0) end)
+                end
                 app.timer.after(0.2, function() note("over") end)
             end))",
             R"(, "permissions": ["timer"])");
@@ -514,7 +517,10 @@ private Q_SLOTS:
         m_alerts.meanwhile = [&] { QTRY_VERIFY(plugin.notes().contains("over")); };
         run(host, "test.uploads");
         QTRY_COMPARE(m_alerts.asked().size(), questions + 2);
-        QCOMPARE(m_alerts.asked().last().detail, "Disk full\n\nNo name");
+        const auto others = m_alerts.asked().last().detail.split("\n\n");
+        QCOMPARE(others.first(2).join(' '), "Disk full No name");
+        QCOMPARE(others.size(), 10);
+        QVERIFY(others.last().contains("日志"));
         m_alerts.meanwhile = [] {};
     }
 
