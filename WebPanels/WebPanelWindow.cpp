@@ -72,11 +72,13 @@ WebPanelWindow::WebPanelWindow(
     page->runJavaScript({});
     setWindowTitle(
         PlainText::windowTitle(options[WebPanelMessage::text].text().value_or(QString())));
+    const bool isResizable = options["isResizable"].boolean().value_or(true);
     auto flags = Qt::Window | Qt::CustomizeWindowHint | Qt::WindowTitleHint;
     flags.setFlag(Qt::WindowCloseButtonHint, m_isClosable);
+    flags.setFlag(Qt::WindowMaximizeButtonHint, isResizable);
     setWindowFlags(flags);
     const auto geometry = place(options);
-    if (!options["isResizable"].boolean().value_or(true))
+    if (!isResizable)
         setFixedSize(geometry.size());
     setGeometry(geometry);
     m_answerTime.setSingleShot(true);
