@@ -34,6 +34,13 @@ std::optional<WrittenVariable> WrittenVariable::read(
     if (match.captured(2) == "'")
         return variable;
 
+    // Without quotes, passwords may hold all but this one.
+    static const QRegularExpression escapedBlank(R"(\\( ))");
+    static const QRegularExpression escapedInQuotes(R"(\\([$`"\\]))");
+    const auto& escaped = match.captured(2).isEmpty() ? escapedBlank : escapedInQuotes;
+    const auto literal = [&](qsizetype begin, qsizetype end) {
+        return variable.value.sliced(begin, end - begin).replace(escaped, "\\1");
+    };
     static const QRegularExpression reference(
         R"re((?<!\\)\$(?|([A-Za-z_]\w*)|\{([A-Za-z_]\w*)\}))re");
     QString value;
@@ -45,10 +52,10 @@ std::optional<WrittenVariable> WrittenVariable::read(
         // The rest may be a password with a dollar in it.
         if (!isOldValue && !known.contains(name))
             continue;
-        value += variable.value.sliced(end, found.capturedStart() - end) + known.value(name);
+        value += literal(end, found.capturedStart()) + known.value(name);
         end = found.capturedEnd();
     }
-    value += variable.value.sliced(end);
+    value += literal(end, variable.value.size());
     // Where nothing stood before, the colon beside it would stand for the current folder.
     static const QRegularExpression outerColons(QStringLiteral("^:|:$"));
     if (variable.holdsOldValue && known.value(variable.name).isEmpty())

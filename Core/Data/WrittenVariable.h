@@ -13,7 +13,8 @@ struct WrittenVariable {
     bool holdsOldValue = false;
 
     /// Nothing for notes and whatever else isn't one. `~`, and `$NAME` and `${NAME}` of the known
-    /// ones, are replaced, but for those in single quotes. No other part of a shell's language is.
+    /// ones, are replaced, but for those in single quotes. Backslashes that only the shell needs
+    /// go. No other part of its language is read.
     static std::optional<WrittenVariable> read(
         const QString& line, const QMap<QString, QString>& known);
 };

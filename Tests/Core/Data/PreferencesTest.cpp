@@ -144,6 +144,10 @@ private Q_SLOTS:
                                           << "~/$HOME";
         QTest::newRow("a password") << "NAME=$5pa$word$\\$HOME$(id)"
                                     << "$5pa$word$\\$HOME$(id)";
+        QTest::newRow("a password as a shell needs it") << "NAME=\"a\\$HOME\\\\ \\\"b\\\" \\n$\""
+                                                        << "a$HOME\\ \"b\" \\n$";
+        QTest::newRow("a folder as a shell needs it") << "NAME=/my\\ \\\"photos"
+                                                      << "/my \\\"photos";
         QTest::newRow("more of what there isn't") << "NAME=/a:$NAME"
                                                   << "/a";
     }
