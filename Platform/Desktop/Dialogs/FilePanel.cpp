@@ -284,8 +284,9 @@ protected:
         setSidebarUrls(places);
         if (result == Accepted) {
             const auto chosen = chosenPaths().value(0);
-            // Beside the home folder lie those of other people.
-            lastFolder() = chosen == QDir::homePath() ? chosen : QFileInfo(chosen).path();
+            // Beside the home folder lie those of other people, beside a disk other disks.
+            const bool isAlone = chosen == QDir::homePath() || userDisks().contains(chosen);
+            lastFolder() = isAlone ? chosen : QFileInfo(chosen).path();
         }
         // Before it has been shown, nothing in it has its place.
         if (isVisible())

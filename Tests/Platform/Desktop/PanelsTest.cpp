@@ -656,13 +656,21 @@ private Q_SLOTS:
 
         QWidget owner;
         owner.show();
-        FilePanel { .directory = disk + "/renamed/meanwhile" }.choose(&owner, [](const auto&) {});
+        FilePanel { .kind = FilePanel::Kind::ChooseFolder,
+            .directory = disk + "/renamed/meanwhile" }
+            .choose(&owner, [](const auto&) {});
         auto* panel = openWindow<QFileDialog>();
         QCOMPARE(panel->directory().path(), disk);
         QVERIFY(panel->sidebarUrls().contains(QUrl::fromLocalFile(disk)));
         QVERIFY(!panel->sidebarUrls().contains(QUrl::fromLocalFile("/usr")));
-        panel->reject();
+        static_cast<QDialog*>(panel)->accept();
         QVERIFY(!panel->sidebarUrls().contains(QUrl::fromLocalFile(disk)));
+
+        // Nobody may write beside it.
+        FilePanel { .kind = FilePanel::Kind::SaveFile }.choose(&owner, [](const auto&) {});
+        panel = openWindow<QFileDialog>();
+        QCOMPARE(panel->directory().path(), disk);
+        panel->reject();
     }
 
     void proposedNamesCloseBeforeThePanel()
