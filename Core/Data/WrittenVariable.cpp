@@ -56,6 +56,10 @@ std::optional<WrittenVariable> WrittenVariable::read(
         end = found.capturedEnd();
     }
     value += literal(end, variable.value.size());
+    // As in `"$HOME"/go` and `"$HOME/bin":$PATH`. Elsewhere they may belong to JSON.
+    const bool hasQuotedParts = variable.value.startsWith('"') && variable.value.count('"') > 1;
+    if (hasQuotedParts || variable.holdsOldValue)
+        value.remove('"');
     // Where nothing stood before, the colon beside it would stand for the current folder.
     static const QRegularExpression outerColons(QStringLiteral("^:|:$"));
     if (variable.holdsOldValue && known.value(variable.name).isEmpty())

@@ -148,6 +148,12 @@ private Q_SLOTS:
                                                         << "a$HOME\\ \"b\" \\n$";
         QTest::newRow("a folder as a shell needs it") << "NAME=/my\\ \\\"photos"
                                                       << "/my \\\"photos";
+        QTest::newRow("with quotes around a part")
+            << "NAME=\"$HOME\"/my photos" << home + "/my photos";
+        QTest::newRow("with quotes around each part") << "NAME=/a\nNAME=\"/b c\":\"$NAME\""
+                                                      << "/b c:/a";
+        QTest::newRow("JSON") << "NAME={\"a\":\"b\"}"
+                              << "{\"a\":\"b\"}";
         QTest::newRow("more of what there isn't") << "NAME=/a:$NAME"
                                                   << "/a";
     }
