@@ -98,7 +98,13 @@ std::optional<QDate> writtenDate(const QString& typed)
     }
     const auto number
         = [&](QChar part) { return written.captured(order.indexOf(part) + 1).toInt(); };
-    const auto year = number(u'y') < 100 ? 2000 + number(u'y') : number(u'y');
+    auto year = number(u'y');
+    if (year < 100) {
+        constexpr int farthestAhead = 20;
+        year += 2000;
+        if (year > QDate::currentDate().year() + farthestAhead)
+            year -= 100;
+    }
     const QDate date(year, number(u'M'), number(u'd'));
     return date.isValid() && year >= 1000 ? std::optional(date) : std::nullopt;
 }
