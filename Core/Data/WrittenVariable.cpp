@@ -25,45 +25,54 @@ std::optional<WrittenVariable> WrittenVariable::read(
 {
     // Behind the value may stand `; export NAME` or a note.
     static const QRegularExpression form(
-        R"re(^\s*(?:export\s+)?([A-Za-z_]\w*)\s*=\s*(["']?)(.*?)\2\s*)re"
+        R"re(^\s*(?:export\s+)?([A-Za-z_]\w*)\s*=\s*((?:"(?:\\.|[^"\\])*+"|'[^']*')?.*?)\s*)re"
         R"re((?:;\s*export\s.*|(?<=\s)#\s.*)?$)re");
     const auto match = form.match(line);
     if (!match.hasMatch())
         return std::nullopt;
-    WrittenVariable variable { match.captured(1), match.captured(3) };
-    if (match.captured(2) == "'")
-        return variable;
+    WrittenVariable variable { match.captured(1) };
+    const auto text = match.captured(2);
 
+    const auto expanded = [&](const QString& part, const QRegularExpression& escaped) {
+        static const QRegularExpression reference(
+            R"re((?<!\\)\$(?|([A-Za-z_]\w*)|\{([A-Za-z_]\w*)\}))re");
+        const auto literal = [&](qsizetype begin, qsizetype end) {
+            return part.sliced(begin, end - begin).replace(escaped, "\\1");
+        };
+        QString value;
+        qsizetype end = 0;
+        for (const auto& found : reference.globalMatch(part)) {
+            const auto name = found.captured(1);
+            const bool isOldValue = name == variable.name;
+            variable.holdsOldValue |= isOldValue;
+            // The rest may be a password with a dollar in it.
+            if (!isOldValue && !known.contains(name))
+                continue;
+            value += literal(end, found.capturedStart()) + known.value(name);
+            end = found.capturedEnd();
+        }
+        return value + literal(end, part.size());
+    };
     // Without quotes, passwords may hold all but this one.
     static const QRegularExpression escapedBlank(R"(\\( ))");
     static const QRegularExpression escapedInQuotes(R"(\\([$`"\\]))");
-    const auto& escaped = match.captured(2).isEmpty() ? escapedBlank : escapedInQuotes;
-    const auto literal = [&](qsizetype begin, qsizetype end) {
-        return variable.value.sliced(begin, end - begin).replace(escaped, "\\1");
-    };
-    static const QRegularExpression reference(
-        R"re((?<!\\)\$(?|([A-Za-z_]\w*)|\{([A-Za-z_]\w*)\}))re");
-    QString value;
-    qsizetype end = 0;
-    for (const auto& found : reference.globalMatch(variable.value)) {
-        const auto name = found.captured(1);
-        const bool isOldValue = name == variable.name;
-        variable.holdsOldValue |= isOldValue;
-        // The rest may be a password with a dollar in it.
-        if (!isOldValue && !known.contains(name))
-            continue;
-        value += literal(end, found.capturedStart()) + known.value(name);
-        end = found.capturedEnd();
+    static const QRegularExpression parts(R"re("((?:\\.|[^"\\])*+)"|'([^']*)'|([^"']+|.))re");
+    // Other quotes belong to the value, as in `{"a":"b"}`.
+    const bool isForShell = text.startsWith('"') || text.startsWith('\'')
+        || text.contains('$' + variable.name) || text.contains("${" + variable.name);
+    if (!isForShell) {
+        variable.value = expanded(text, escapedBlank);
+    } else {
+        for (const auto& part : parts.globalMatch(text))
+            variable.value += part.hasCaptured(1) ? expanded(part.captured(1), escapedInQuotes)
+                : part.hasCaptured(2)             ? part.captured(2)
+                                                  : expanded(part.captured(3), escapedBlank);
     }
-    value += literal(end, variable.value.size());
-    // As in `"$HOME"/go` and `"$HOME/bin":$PATH`. Elsewhere they may belong to JSON.
-    const bool hasQuotedParts = variable.value.startsWith('"') && variable.value.count('"') > 1;
-    if (hasQuotedParts || variable.holdsOldValue)
-        value.remove('"');
     // Where nothing stood before, the colon beside it would stand for the current folder.
     static const QRegularExpression outerColons(QStringLiteral("^:|:$"));
     if (variable.holdsOldValue && known.value(variable.name).isEmpty())
-        value.remove(outerColons);
-    variable.value = withHome(value);
+        variable.value.remove(outerColons);
+    if (!text.startsWith('\''))
+        variable.value = withHome(variable.value);
     return variable;
 }

@@ -152,6 +152,10 @@ private Q_SLOTS:
             << "NAME=\"$HOME\"/my photos" << home + "/my photos";
         QTest::newRow("with quotes around each part") << "NAME=/a\nNAME=\"/b c\":\"$NAME\""
                                                       << "/b c:/a";
+        QTest::newRow("with other quotes") << "NAME='/a $b':\"$HOME\":'/c': # A note"
+                                           << "/a $b:" + home + ":/c:";
+        QTest::newRow("with a quote that nothing ends") << "NAME=\"a"
+                                                        << "\"a";
         QTest::newRow("JSON") << "NAME={\"a\":\"b\"}"
                               << "{\"a\":\"b\"}";
         QTest::newRow("more of what there isn't") << "NAME=/a:$NAME"
