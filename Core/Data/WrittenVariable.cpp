@@ -25,13 +25,13 @@ std::optional<WrittenVariable> WrittenVariable::read(
 {
     // Behind the value may stand `; export NAME` or a note.
     static const QRegularExpression form(
-        R"re(^\s*(?:export\s+)?([A-Za-z_]\w*)\s*=\s*((?:"(?:\\.|[^"\\])*+"|'[^']*')?.*?)\s*)re"
+        R"re(^\s*(export\s+)?([A-Za-z_]\w*)\s*=\s*((?:"(?:\\.|[^"\\])*+"|'[^']*')?.*?)\s*)re"
         R"re((?:;\s*export\s.*|(?<=\s)#\s.*)?$)re");
     const auto match = form.match(line);
     if (!match.hasMatch())
         return std::nullopt;
-    WrittenVariable variable { match.captured(1) };
-    const auto text = match.captured(2);
+    WrittenVariable variable { match.captured(2) };
+    auto text = match.captured(3);
 
     const auto expanded = [&](const QString& part, const QRegularExpression& escaped) {
         static const QRegularExpression reference(
@@ -53,20 +53,23 @@ std::optional<WrittenVariable> WrittenVariable::read(
         }
         return value + literal(end, part.size());
     };
-    // Without quotes, passwords may hold all but this one.
-    static const QRegularExpression escapedBlank(R"(\\( ))");
-    static const QRegularExpression escapedInQuotes(R"(\\([$`"\\]))");
-    static const QRegularExpression parts(R"re("((?:\\.|[^"\\])*+)"|'([^']*)'|([^"']+|.))re");
-    // Other quotes belong to the value, as in `{"a":"b"}`.
-    const bool isForShell = text.startsWith('"') || text.startsWith('\'')
+    const bool isForShell = match.hasCaptured(1) || text.startsWith('"') || text.startsWith('\'')
         || text.contains('$' + variable.name) || text.contains("${" + variable.name);
     if (!isForShell) {
+        // Passwords may hold all but this one, and quotes belong to the value, as in `{"a":"b"}`.
+        static const QRegularExpression escapedBlank(R"(\\( ))");
         variable.value = expanded(text, escapedBlank);
     } else {
+        if (text.endsWith(';'))
+            text.chop(1);
+        static const QRegularExpression parts(
+            R"re("((?:\\.|[^"\\])*+)"|'([^']*)'|((?:\\.|[^"'\\])+|.))re");
+        static const QRegularExpression escapedInQuotes(R"(\\([$`"\\]))");
+        static const QRegularExpression escaped(R"(\\(.))");
         for (const auto& part : parts.globalMatch(text))
             variable.value += part.hasCaptured(1) ? expanded(part.captured(1), escapedInQuotes)
                 : part.hasCaptured(2)             ? part.captured(2)
-                                                  : expanded(part.captured(3), escapedBlank);
+                                                  : expanded(part.captured(3), escaped);
     }
     // Where nothing stood before, the colon beside it would stand for the current folder.
     static const QRegularExpression outerColons(QStringLiteral("^:|:$"));

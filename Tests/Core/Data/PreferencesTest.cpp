@@ -154,6 +154,8 @@ private Q_SLOTS:
                                                       << "/b c:/a";
         QTest::newRow("with other quotes") << "NAME='/a $b':\"$HOME\":'/c': # A note"
                                            << "/a $b:" + home + ":/c:";
+        QTest::newRow("as a shell writes it") << "export NAME='it'\\''s'/\"a b\";"
+                                              << "it's/a b";
         QTest::newRow("with a quote that nothing ends") << "NAME=\"a"
                                                         << "\"a";
         QTest::newRow("JSON") << "NAME={\"a\":\"b\"}"
