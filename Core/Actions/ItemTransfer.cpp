@@ -225,7 +225,15 @@ void ItemTransfer::transfer(const QString& source)
         = PathClaim::ofFreeName(m_folder + '/' + QFileInfo(source).fileName(), source);
     if (!m_bringsHiddenList)
         leaveHiddenList(destination->path());
-    transferTo(source, destination->path());
+    const bool isFree = !Files::isTaken(destination->path());
+    try {
+        transferTo(source, destination->path());
+    } catch (const FileError& error) {
+        // Somebody else was faster with an item of this name.
+        if (error.systemError == EEXIST && isFree && Files::isTaken(destination->path()))
+            return transfer(source);
+        throw;
+    }
     if (m_kind == Kind::Move)
         moveFileNotes(source, destination->path());
     m_created.append(destination->path());
@@ -247,9 +255,11 @@ void ItemTransfer::transferTo(const QString& source, const QString& destination)
     std::optional<PathClaim> original;
     if (m_kind == Kind::Move && !original.emplace(source).isGranted())
         throw FileError::fromSystem(FileError::Access::Writing, EALREADY, source);
-    const auto step = [this](qint64 bytes) {
+    qint64 copied = 0;
+    const auto step = [&](qint64 bytes) {
         // Who deletes the folder meanwhile needn't wait for the end of a copy into the trash.
         requireDisk();
+        copied += bytes;
         return m_progress->add(bytes, m_sources);
     };
     try {
@@ -272,6 +282,9 @@ void ItemTransfer::transferTo(const QString& source, const QString& destination)
             throw MenuActionError(MenuActionError::Cancelled);
         if (error.code() == FileError::WriteOutOfSpace)
             m_isDiskFull = true;
+        // It begins anew beside what was put there meanwhile.
+        if (error.systemError == EEXIST && copied > 0)
+            m_progress->add(-copied, m_sources);
         throw;
     }
 }

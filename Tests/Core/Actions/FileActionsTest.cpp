@@ -421,6 +421,28 @@ private Q_SLOTS:
         QVERIFY(!progress.add(1, items));
     }
 
+    /// Other computers don't know which name a copy will have.
+    void aCopyGetsANumberWhenItsNameIsTakenMeanwhile()
+    {
+        ActionRunner actions;
+        struct : SleepBlocker {
+            std::shared_ptr<void> block(Target, const QString&) override
+            {
+                Files::createFile(place, "of others");
+                return nullptr;
+            }
+            QString place;
+        } others;
+        others.place = actions.folder("share") + "/film.mp4";
+        const Substitute<SleepBlocker> substitute(others);
+        const auto before = std::exchange(TransferProgress::beforeSleep, 0s);
+        const auto end = qScopeGuard([&] { TransferProgress::beforeSleep = before; });
+        QVERIFY(actions.run(
+            transfer(ActionType::copyTo, actions.path("share")), { actions.file("film.mp4") }));
+        QCOMPARE(actions.names(actions.path("share")), "film 2.mp4 film.mp4");
+        QCOMPARE(Files::contents(others.place), "of others");
+    }
+
     void theMachineStaysAwakeDuringALongCopy()
     {
         struct : SleepBlocker {
