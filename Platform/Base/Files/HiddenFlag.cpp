@@ -19,6 +19,7 @@
 #include <QMap>
 #include <QSet>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 using namespace std::chrono_literals;
@@ -81,6 +82,11 @@ public:
         const auto folder = Files::attributes(m_folder + "/.");
         if (m_isNew && folder && ::geteuid() == 0)
             setOwner(file.descriptor(), folder->owner, folder->group);
+        // Whoever shares the folder hides and shows their own files there, too.
+        struct stat info;
+        if (m_isNew && folder && fstat(file.descriptor(), &info) == 0
+            && info.st_gid == folder->group)
+            setMode(file.descriptor(), (info.st_mode & 0777) | (folder->permissions & 0060));
         file.finish();
     }
 

@@ -1389,6 +1389,7 @@ private Q_SLOTS:
     void hidesSeveralItemsAtTheSameTime()
     {
         const QTemporaryDir folder;
+        Files::setPermissions(folder.path(), 0770);
         std::vector<std::thread> clicks;
         for (const auto* name : { "a", "b", "c", "d", "e", "f" }) {
             Files::createFile(folder.filePath(name), {});
@@ -1396,7 +1397,10 @@ private Q_SLOTS:
         }
         for (auto& click : clicks)
             click.join();
-        QCOMPARE(Files::contents(folder.filePath(".hidden")).size(), 12);
+        const auto list = folder.filePath(".hidden");
+        QCOMPARE(Files::contents(list).size(), 12);
+        // The group that shares the folder may change it.
+        QCOMPARE(Files::attributes(list)->permissions & 0060, 0060);
     }
 
     /// An unpacked archive could add commands to one.
