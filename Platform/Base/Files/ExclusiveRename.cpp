@@ -4,6 +4,25 @@
 #include <cstdio>
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <unistd.h>
+
+namespace {
+
+/// Disks refuse a second name that is taken, also when somebody else has just taken it. Not all
+/// give a file a second one.
+bool renameByLink(int fromFolder, const char* from, int toFolder, const char* to)
+{
+    if (linkat(fromFolder, from, toFolder, to, 0) != 0)
+        return false;
+    if (unlinkat(fromFolder, from, 0) == 0 || errno == ENOENT)
+        return true;
+    // After any other failure the first name may have gone all the same.
+    if (errno == EACCES || errno == EPERM)
+        unlinkat(toFolder, to, 0);
+    return false;
+}
+
+}
 
 bool renameExclusively(int fromFolder, const char* from, int toFolder, const char* to)
 {
@@ -12,10 +31,16 @@ bool renameExclusively(int fromFolder, const char* from, int toFolder, const cha
     if (errno != EINVAL && errno != ENOSYS)
         return false;
     // Some network file systems can't refuse by themselves.
-    struct stat existing;
-    if (fstatat(toFolder, to, &existing, AT_SYMLINK_NOFOLLOW) == 0) {
-        errno = EEXIST;
-        return false;
-    }
-    return renameat(fromFolder, from, toFolder, to) == 0;
+    struct stat info;
+    const bool isFile
+        = fstatat(fromFolder, from, &info, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(info.st_mode);
+    if (isFile && renameByLink(fromFolder, from, toFolder, to))
+        return true;
+    // A folder replaces nothing but an empty one.
+    const auto isTaken = [&] { return fstatat(toFolder, to, &info, AT_SYMLINK_NOFOLLOW) == 0; };
+    if (!isTaken() && renameat(fromFolder, from, toFolder, to) == 0)
+        return true;
+    const int systemError = errno;
+    errno = isTaken() ? EEXIST : systemError;
+    return false;
 }
