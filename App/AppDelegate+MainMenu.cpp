@@ -6,6 +6,7 @@
 #include "Core/Data/WebsiteURL.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Desktop/Programs/Workspace.h"
+#include "Platform/Desktop/Windows/XDisplay.h"
 
 namespace {
 
@@ -35,8 +36,10 @@ void AppDelegate::setupMainMenu()
     application->addSeparator();
     application->addAction(
         localized("隐藏 Tevolta Pro"), QKeySequence("Ctrl+H"), this, &AppDelegate::hide);
-    application->addAction(
-        localized("隐藏其他"), QKeySequence("Ctrl+Alt+H"), this, &AppDelegate::hideOthers);
+    application
+        ->addAction(
+            localized("隐藏其他"), QKeySequence("Ctrl+Alt+H"), this, &AppDelegate::hideOthers)
+        ->setEnabled(XDisplay::hasAllWindows());
     application->addAction(localized("显示全部"), this, &AppDelegate::showAll);
     application->addSeparator();
     application->addAction(
