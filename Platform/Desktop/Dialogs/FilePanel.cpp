@@ -597,7 +597,11 @@ private:
             // It also looks at what stands between quotation marks, and for any path in the folder
             // that is shown.
             const auto names = text.split('"') << QString();
-            if (std::ranges::all_of(names, [this](const auto& name) { return answers(name); }))
+            // The button stays as it is while a whole path grows, so a slow share isn't asked for
+            // each letter.
+            const bool wasWholePath = std::exchange(m_isWholePath, typedPath(text).startsWith('/'));
+            if (!(wasWholePath && m_isWholePath)
+                && std::ranges::all_of(names, [this](const auto& name) { return answers(name); }))
                 QMetaObject::invokeMethod(this, "_q_updateOkButton");
             // It knows neither hidden names nor those with quotation marks.
             if (!text.isEmpty())
@@ -687,6 +691,7 @@ private:
 
     QList<QUrl> m_disks;
     QStringList m_patterns;
+    bool m_isWholePath = false;
     const std::function<bool(const QString& folder)> m_countsAsFile;
     QStringList m_chosen;
     /// The last one that didn't answer.
