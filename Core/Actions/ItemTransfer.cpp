@@ -17,7 +17,6 @@
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/OutermostItems.h"
-#include "Platform/Base/Files/PathClaim.h"
 #include "Platform/Base/Files/Places.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/StandardFolders.h"
@@ -119,6 +118,8 @@ void ItemTransfer::run()
             for (const auto& source : m_context.selectedItems)
                 places.refuseMove(source);
         });
+        for (const auto& source : m_sources)
+            m_originals.try_emplace(source, source);
     }
     m_folder = targetFolder(m_item);
     m_disk.emplace(m_folder);
@@ -165,6 +166,7 @@ void ItemTransfer::transferAll()
         m_isLong = m_progress->isLong();
         m_progress.reset();
         m_inTransfer.reset();
+        m_originals.clear();
     };
     const auto asUser = [this](const QString& source) {
         const auto transferred = Outcome<void>::of([&] { transfer(source); });
@@ -251,10 +253,9 @@ void ItemTransfer::requireSpace(const QString& source, const QString& destinatio
 
 void ItemTransfer::transferTo(const QString& source, const QString& destination)
 {
-    requireSpace(source, destination);
-    std::optional<PathClaim> original;
-    if (m_kind == Kind::Move && !original.emplace(source).isGranted())
+    if (m_kind == Kind::Move && !m_originals.at(source).isGranted())
         throw FileError::fromSystem(FileError::Access::Writing, EALREADY, source);
+    requireSpace(source, destination);
     qint64 copied = 0;
     const auto step = [&](qint64 bytes) {
         // Who deletes the folder meanwhile needn't wait for the end of a copy into the trash.

@@ -5,9 +5,11 @@
 #include "Core/Actions/TransferProgress.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/HeldFolders.h"
+#include "Platform/Base/Files/PathClaim.h"
 #include "Platform/Base/Files/TargetDisk.h"
 
 #include <functional>
+#include <map>
 #include <optional>
 #include <QMap>
 #include <QStringList>
@@ -56,6 +58,9 @@ private:
     std::optional<ItemsInTransfer> m_inTransfer;
     /// The selection. What lies in a folder that is moved as well goes with it.
     const QStringList m_sources;
+    /// Those of a move. A second one of the same items would take some away from the first, and
+    /// each would miss those of the other.
+    std::map<QString, PathClaim> m_originals;
     /// A folder's list of hidden items that comes along is right about those that it names.
     const bool m_bringsHiddenList;
     QString m_folder;

@@ -65,6 +65,28 @@ class FileActionsTest : public QObject {
         return item;
     }
 
+    /// Does something once while an item is copied.
+    class DuringCopy : public SleepBlocker {
+    public:
+        explicit DuringCopy(std::function<void()> work)
+            : m_work(std::move(work))
+        {
+        }
+        ~DuringCopy() override { TransferProgress::beforeSleep = m_before; }
+
+        std::shared_ptr<void> block(Target, const QString&) override
+        {
+            if (const auto work = std::exchange(m_work, {}))
+                work();
+            return nullptr;
+        }
+
+    private:
+        std::function<void()> m_work;
+        const std::chrono::seconds m_before = std::exchange(TransferProgress::beforeSleep, 0s);
+        const Substitute<SleepBlocker> m_substitute { *this };
+    };
+
     static std::optional<Reason> reason(const Outcome<void>& outcome)
     {
         const auto error = errorAs<MenuActionError>(outcome.error());
@@ -425,22 +447,25 @@ private Q_SLOTS:
     void aCopyGetsANumberWhenItsNameIsTakenMeanwhile()
     {
         ActionRunner actions;
-        struct : SleepBlocker {
-            std::shared_ptr<void> block(Target, const QString&) override
-            {
-                Files::createFile(place, "of others");
-                return nullptr;
-            }
-            QString place;
-        } others;
-        others.place = actions.folder("share") + "/film.mp4";
-        const Substitute<SleepBlocker> substitute(others);
-        const auto before = std::exchange(TransferProgress::beforeSleep, 0s);
-        const auto end = qScopeGuard([&] { TransferProgress::beforeSleep = before; });
-        QVERIFY(actions.run(
-            transfer(ActionType::copyTo, actions.path("share")), { actions.file("film.mp4") }));
-        QCOMPARE(actions.names(actions.path("share")), "film 2.mp4 film.mp4");
-        QCOMPARE(Files::contents(others.place), "of others");
+        const auto share = actions.folder("share");
+        const DuringCopy others([&] { Files::createFile(share + "/film.mp4", "of others"); });
+        QVERIFY(actions.run(transfer(ActionType::copyTo, share), { actions.file("film.mp4") }));
+        QCOMPARE(actions.names(share), "film 2.mp4 film.mp4");
+        QCOMPARE(Files::contents(share + "/film.mp4"), "of others");
+    }
+
+    void aSecondMoveTakesNothingAwayFromTheFirst()
+    {
+        ActionRunner actions;
+        const MemoryDisk disk;
+        if (!disk.isMounted())
+            QSKIP("needs the right to mount");
+        const auto next = actions.file("b");
+        bool isNextFree = true;
+        const DuringCopy second([&] { isNextFree = PathClaim(next).isGranted(); });
+        QVERIFY(
+            actions.run(transfer(ActionType::moveTo, disk.path()), { actions.file("a"), next }));
+        QVERIFY(!isNextFree);
     }
 
     void theMachineStaysAwakeDuringALongCopy()
