@@ -44,6 +44,10 @@ template <class Data> PluginStoreAPIResponse<Data> envelopeOf(const QByteArray& 
         return RecordReader::decode<PluginStoreAPIResponse<Data>>(Json::parse(body), {});
     } catch (const AppError& error) {
         Log::error("[PluginStoreService] JSON decode failed: ", error);
+        // A network may answer with a page that asks for a login. What its first line lacks to be
+        // JSON tells people nothing.
+        if (error.domain() == "Json")
+            throw ServiceError(ServiceError::InvalidResponse);
         throw ServiceError(ServiceError::DecodeFailed, error.text());
     }
 }

@@ -90,6 +90,7 @@ private Q_SLOTS:
             unreadable.arg("data.plugins[0].downloads"));
         row("no address", listOf(R"({"id": "a", "name": "A", "version": "1", "category": "x"})"),
             unreadable.arg("data.plugins[0].download_url"));
+        row("the page of a login", "<html>", "无效的响应");
         row("no message", R"({"code": 500, "data": null})", unreadable.arg("msg"));
         row("no data", R"({"code": 200, "msg": "", "data": null})", "没有数据");
         row("the store's own failure", R"({"code": 500, "msg": "Closed", "data": null})", "Closed");
