@@ -94,6 +94,7 @@ private Q_SLOTS:
     {
         HelperFixture machine;
         QCOMPARE(machine.install(user).exitCode, 0);
+        QTRY_COMPARE(machine.helperProcesses().size(), 1);
         const auto helper = machine.helperProcesses();
         for (const auto caller : { user, otherUser, user }) {
             const auto client = machine.start(caller, { existenceCall("/") });
