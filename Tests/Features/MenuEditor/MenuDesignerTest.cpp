@@ -52,6 +52,21 @@ QByteArray orderAfter(const MenuDropResolver::Target& target, const QByteArray& 
     return order.insert(target.index, dragged.isEmpty() ? "*" : dragged);
 }
 
+/// With a long menu, at its end.
+struct ScrolledDesigner {
+    ScrolledDesigner()
+    {
+        view.setDataSource(menu.source);
+        view.resize(400, 300);
+        view.show();
+        outline.scrollToBottom();
+    }
+
+    const LetteredMenu menu { QString("ab").repeated(40), MenuDisplayType::ContextMenu };
+    MenuDesignerView view { MenuDisplayType::ContextMenu };
+    QTreeView& outline = *view.findChild<QTreeView*>();
+};
+
 }
 
 /// The outline of a menu: keys, selection, open groups, and where dropped rows land.
@@ -371,26 +386,16 @@ private Q_SLOTS:
 
     void searchesShowTheirFirstHits()
     {
-        const LetteredMenu menu(QString("ab").repeated(40), MenuDisplayType::ContextMenu);
-        MenuDesignerView designer(MenuDisplayType::ContextMenu);
-        designer.setDataSource(menu.source);
-        designer.resize(400, 300);
-        designer.show();
-        auto& outline = *designer.findChild<QTreeView*>();
-        outline.scrollToBottom();
-        designer.viewModel().searchTextInput.send("a");
+        ScrolledDesigner designer;
+        designer.view.viewModel().searchTextInput.send("a");
+        const auto& outline = designer.outline;
         QCOMPARE(outline.indexAt({ 50, 5 }), outline.model()->index(0, 0));
     }
 
     void selectedRowsStayUnderThePointer()
     {
-        const LetteredMenu menu(QString("ab").repeated(40), MenuDisplayType::ContextMenu);
-        MenuDesignerView designer(MenuDisplayType::ContextMenu);
-        designer.setDataSource(menu.source);
-        designer.resize(400, 300);
-        designer.show();
-        auto& outline = *designer.findChild<QTreeView*>();
-        outline.scrollToBottom();
+        ScrolledDesigner designer;
+        auto& outline = designer.outline;
         const QPoint pointer(50, 40);
         const auto row = outline.indexAt(pointer);
         outline.setCurrentIndex(row);
