@@ -8,17 +8,19 @@
 
 namespace {
 
-/// Disks refuse a second name that is taken, also when somebody else has just taken it. Not all
-/// give a file a second one.
-bool renameByLink(int fromFolder, const char* from, int toFolder, const char* to)
+/// For a file that has both names.
+bool removeFirstName(int fromFolder, const char* from, int toFolder, const char* to)
 {
-    if (linkat(fromFolder, from, toFolder, to, 0) != 0)
-        return false;
+    // This changes nothing on the disk. But with it FUSE knows that programs which have the file
+    // open go on writing under the new name, and doesn't tell the old size there.
+    renameat(fromFolder, from, toFolder, to);
     if (unlinkat(fromFolder, from, 0) == 0 || errno == ENOENT)
         return true;
+    const int systemError = errno;
     // After any other failure the first name may have gone all the same.
-    if (errno == EACCES || errno == EPERM)
+    if (systemError == EACCES || systemError == EPERM)
         unlinkat(toFolder, to, 0);
+    errno = systemError;
     return false;
 }
 
@@ -34,8 +36,10 @@ bool renameExclusively(int fromFolder, const char* from, int toFolder, const cha
     struct stat info;
     const bool isFile
         = fstatat(fromFolder, from, &info, AT_SYMLINK_NOFOLLOW) == 0 && S_ISREG(info.st_mode);
-    if (isFile && renameByLink(fromFolder, from, toFolder, to))
-        return true;
+    // Disks refuse a second name that is taken, also when somebody else has just taken it. Not all
+    // give a file a second one.
+    if (isFile && linkat(fromFolder, from, toFolder, to, 0) == 0)
+        return removeFirstName(fromFolder, from, toFolder, to);
     // A folder replaces nothing but an empty one.
     const auto isTaken = [&] { return fstatat(toFolder, to, &info, AT_SYMLINK_NOFOLLOW) == 0; };
     if (!isTaken() && renameat(fromFolder, from, toFolder, to) == 0)

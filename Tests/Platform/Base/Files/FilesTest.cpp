@@ -1255,6 +1255,26 @@ private Q_SLOTS:
         QCOMPARE(Files::contents(container.path("Photo.jpg")), "text");
     }
 
+    /// Many of them can't refuse a taken name while they rename.
+    void sharesMoveFilesWithoutReplacingOthers()
+    {
+        const TestContainer container;
+        Files::createFile(container.path("a"), "text");
+        Files::createFile(container.path("taken"), "of others");
+        const auto move = [&](const char* name) {
+            return errorWhenRefused(SYS_renameat2, EINVAL,
+                [&] { Files::move(container.path("a"), container.path(name)); });
+        };
+        QCOMPARE(move("taken"), EEXIST);
+        QCOMPARE(Files::contents(container.path("taken")), "of others");
+        s_stuckFile = pathBytes(container.path("a"));
+        // Whoever hears that the name is taken tries the next one.
+        QCOMPARE(move("b"), EIO);
+        s_stuckFile.clear();
+        QCOMPARE(move("c"), 0);
+        QCOMPARE(Files::list(container.path()), QStringList({ "b", "c", "taken" }));
+    }
+
     void keepsWhatIsInAFolderThatCantGo()
     {
         const QTemporaryDir folder;
