@@ -227,18 +227,20 @@ void ItemTransfer::transfer(const QString& source)
         = PathClaim::ofFreeName(m_folder + '/' + QFileInfo(source).fileName(), source);
     if (!m_bringsHiddenList)
         leaveHiddenList(destination->path());
-    const bool isFree = !Files::isTaken(destination->path());
     try {
         transferTo(source, destination->path());
     } catch (const FileError& error) {
-        // Somebody else was faster with an item of this name.
-        if (error.systemError == EEXIST && isFree && Files::isTaken(destination->path()))
+        // Somebody else was faster with an item of this name. Without a claim, all are taken.
+        if (error.systemError == EEXIST && destination->isGranted()
+            && Files::isTaken(destination->path()))
             return transfer(source);
         throw;
     }
     if (m_kind == Kind::Move)
         moveFileNotes(source, destination->path());
     m_created.append(destination->path());
+    // Something new may get its old name while the others are on their way.
+    m_originals.erase(source);
 }
 
 void ItemTransfer::requireSpace(const QString& source, const QString& destination) const
