@@ -31,7 +31,7 @@ std::optional<WrittenVariable> WrittenVariable::read(
     if (!match.hasMatch())
         return std::nullopt;
     WrittenVariable variable { match.captured(2) };
-    auto text = match.captured(3);
+    const auto text = match.captured(3);
 
     const auto expanded = [&](const QString& part, const QRegularExpression& escaped) {
         static const QRegularExpression reference(
@@ -60,10 +60,9 @@ std::optional<WrittenVariable> WrittenVariable::read(
         static const QRegularExpression escapedBlank(R"(\\( ))");
         variable.value = expanded(text, escapedBlank);
     } else {
-        if (text.endsWith(';'))
-            text.chop(1);
-        static const QRegularExpression parts(
-            R"re("((?:\\.|[^"\\])*+)"|'([^']*)'|((?:\\.|[^"'\\])+|.))re");
+        // Here a note needs no space behind its mark.
+        static const QRegularExpression parts(R"re(;?\s+#.*|;$|"((?:\\.|[^"\\])*+)"|'([^']*)'|)re"
+                                              R"re(((?:(?!;?\s+#|;$)(?:\\.|[^"'\\]))+|.))re");
         static const QRegularExpression escapedInQuotes(R"(\\([$`"\\]))");
         static const QRegularExpression escaped(R"(\\(.))");
         for (const auto& part : parts.globalMatch(text))

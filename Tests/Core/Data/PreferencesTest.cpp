@@ -156,6 +156,10 @@ private Q_SLOTS:
                                            << "/a $b:" + home + ":/c:";
         QTest::newRow("as a shell writes it") << "export NAME='it'\\''s'/\"a b\";"
                                               << "it's/a b";
+        QTest::newRow("with a note as a shell reads it") << "export NAME=a#b; #c"
+                                                         << "a#b";
+        QTest::newRow("with such a note behind quotes") << "NAME=\"a #b\" #备注"
+                                                        << "a #b";
         QTest::newRow("with a quote that nothing ends") << "NAME=\"a"
                                                         << "\"a";
         QTest::newRow("JSON") << "NAME={\"a\":\"b\"}"
