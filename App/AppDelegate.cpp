@@ -197,7 +197,6 @@ void AppDelegate::sessionWillEnd(QSessionManager& session)
     const auto holds = [](const Objection& objection) { return objection.holds(); };
     if (std::ranges::none_of(objections(), holds) || !session.allowsInteraction())
         return;
-    m_isQuitRefused = false;
     UserRequest::note();
     quit();
     // The session waits for the return. One answer may lead to the next question.
@@ -208,7 +207,10 @@ void AppDelegate::sessionWillEnd(QSessionManager& session)
         if (wait.exec() != answered)
             return;
     }
-    if (m_isQuitRefused)
+    // What it was about has ended by itself. Something else may still go on.
+    if (!m_mayQuit)
+        return sessionWillEnd(session);
+    if (!*m_mayQuit)
         session.cancel();
 }
 
@@ -240,9 +242,12 @@ void AppDelegate::askToQuit(const QList<Objection>& objections)
 {
     const auto objection = std::ranges::find_if(
         objections, [](const Objection& objection) { return objection.holds(); });
-    if (objection == objections.end())
+    if (objection == objections.end()) {
+        m_mayQuit = true;
         return terminate();
+    }
     m_quitQuestion = new QWidget;
+    m_mayQuit.reset();
     const Alert alert {
         .message = objection->question,
         .detail = objection->loss,
@@ -253,12 +258,11 @@ void AppDelegate::askToQuit(const QList<Objection>& objections)
     const QList<Objection> others(objection + 1, objections.end());
     alert.ask(m_quitQuestion, [this, others](int button) {
         m_quitQuestion->deleteLater();
-        m_isQuitRefused = button != 0;
-        if (!m_isQuitRefused)
-            askToQuit(others);
-        else
-            // Whoever stays may want to stop the work.
-            RemoteProgress::shared().bringBack();
+        if (button == 0)
+            return askToQuit(others);
+        m_mayQuit = false;
+        // Whoever stays may want to stop the work.
+        RemoteProgress::shared().bringBack();
     });
     takeQuestionBackAfter(objection->holds);
 }

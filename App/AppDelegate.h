@@ -118,7 +118,8 @@ private:
     bool m_hasEnteredMainUI = false;
     /// Never shown. It owns the question whether to quit, which goes with it.
     QPointer<QWidget> m_quitQuestion;
-    bool m_isQuitRefused = false;
+    /// The user's answer. Nothing while one is awaited, and when the question has gone by itself.
+    std::optional<bool> m_mayQuit;
     /// Ends before the program does: its last seconds are no answer to a new start.
     Disposable m_activation;
 
