@@ -167,15 +167,12 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
         // Code that asks until it gets an answer would open window after window.
         if (module && m_dialogs->areUnwanted() && asksPeople(*module))
             return cutShort();
+        QString refusal = arguments.loss();
+        if (!function.takesFunctions && arguments.haveFunctions())
+            refusal = "Functions can't be stored or sent";
         auto result = LuaResult::of([&] {
-            QString refusal = arguments.loss();
-            if (!function.takesFunctions && arguments.haveFunctions())
-                refusal = "Functions can't be stored or sent";
-            if (!refusal.isEmpty()) {
-                // Whoever reads the failure of an `assert` learns no line and no function.
-                noteOnce(name + ": " + refusal);
+            if (!refusal.isEmpty())
                 throw AppError("LuaPluginAPI", 2, refusal);
-            }
             auto result = function.handler(*this, arguments);
             if (std::ranges::any_of(result.results(), isTooDeepForLua))
                 throw AppError("LuaPluginAPI", 1,
@@ -192,7 +189,7 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
             const auto line = m_engine->callingLine();
             m_failureOrigin = line.isEmpty() ? name : line + ": " + name;
             const auto reason = m_failureOrigin + ": " + withoutPrivateParts(m_failure);
-            if (module && failsInSilence(*module, function))
+            if (!refusal.isEmpty() || (module && failsInSilence(*module, function)))
                 noteOnce(reason);
             else
                 Log::debug("[", pluginId(), "] ", reason);

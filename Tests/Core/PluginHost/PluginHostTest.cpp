@@ -1398,7 +1398,7 @@ private Q_SLOTS:
         const InstalledPlugin other(
             "test.failing", "self:registerHandler('go', function() error('no luck') end)");
         const InstalledPlugin asserting("test.asserting",
-            "self:registerHandler('go', function() assert(app.path.basename(nil)) end)");
+            "self:registerHandler('go', function() assert(app.settings.set('a', print)) end)");
         const InstalledPlugin closed("test.closed", "app.shell.execute('true')");
         InstalledPlugin misnamed("test.misnamed");
         misnamed.write("main.lua",
@@ -1427,8 +1427,11 @@ private Q_SLOTS:
         QVERIFY(!failure(host, "test.failing").isEmpty());
         QVERIFY(PluginLogger::shared().readLog("test.failing").contains("no luck"));
         QVERIFY(!failure(host, "test.asserting").isEmpty());
-        const QRegularExpression origin("main\\.lua:\\d+: app\\.path\\.basename: ");
-        QVERIFY(PluginLogger::shared().readLog("test.asserting").contains(origin));
+        const QRegularExpression origin("main\\.lua:\\d+: app\\.settings\\.set: ");
+        const auto log = PluginLogger::shared().readLog("test.asserting");
+        // The function that fails, and the entry's.
+        QCOMPARE(log.count(origin), 2);
+        QCOMPARE(log.count("app.settings.set: "), 2);
     }
 
     void aForgottenLocalBreaksNoFunctionOfTheHost()
