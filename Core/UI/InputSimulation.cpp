@@ -1,7 +1,6 @@
 #include "Core/UI/InputSimulation.h"
 
 #include "Platform/Base/AppError.h"
-#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Values/KeyNames.h"
 #include "Platform/Desktop/Input/InputPoster.h"
 #include "Platform/Desktop/Input/TextTyping.h"
@@ -41,18 +40,13 @@ QPoint pixelAt(const QPointF& point)
 /// What is pressed before a closed dialog has given the keys back gets lost.
 void waitForWindowInUse() { DesktopWindows::shared().activeWindow(); }
 
-/// What a plugin presses looks like the input of a user who has gone on to something else, and the
-/// next question would open without the keys.
+/// The next question would open without the keys.
 class KeptRequest {
 public:
-    ~KeptRequest()
-    {
-        if (m_isAwaited)
-            MainQueue::post([] { UserRequest::renew(); });
-    }
+    ~KeptRequest() { m_request.renew(); }
 
 private:
-    const bool m_isAwaited = UserRequest::isAwaited();
+    const UserRequest::Kept m_request;
 };
 
 void post(const QList<Record>& records)

@@ -8,6 +8,7 @@
 #include "Platform/Desktop/Programs/DesktopApplications.h"
 #include "Platform/Desktop/Programs/LaunchNotice.h"
 #include "Platform/Desktop/Programs/Workspace.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 #include "Platform/Desktop/Windows/WindowControl.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 
@@ -173,7 +174,7 @@ void waitForRest(qint64 process)
 /// What is typed next is meant for what the application shows then, in a new window when some are
 /// known.
 bool waitForKeys(const ApplicationLaunch& launch, const QSet<quint32>& known,
-    const std::pair<std::optional<quint32>, QString>& before)
+    const std::pair<std::optional<quint32>, QString>& before, const UserRequest::Kept& request)
 {
     constexpr auto longest = std::chrono::seconds(2);
     qint64 process = 0;
@@ -189,22 +190,25 @@ bool waitForKeys(const ApplicationLaunch& launch, const QSet<quint32>& known,
             return process != 0;
         },
         betweenLooks);
-    if (hasKeys)
+    if (hasKeys) {
+        if (!launch.isHidden && !launch.isInBackground)
+            request.renew();
         waitForRest(process);
+    }
     return hasKeys;
 }
 
 /// Under GNOME a program that runs already, such as an office for its other application, opens its
 /// new window behind the one in use.
 void bringToFront(const ApplicationLaunch& launch, const QSet<quint32>& known,
-    const std::pair<std::optional<quint32>, QString>& before)
+    const std::pair<std::optional<quint32>, QString>& before, const UserRequest::Kept& request)
 {
     const auto windows = newWindows(launch.application, known);
     // The user may have turned to something else meanwhile.
     if (windows.isEmpty() || shownNow() != before)
         return;
     DesktopWindows::shared().activate(windows.first().id);
-    waitForKeys(launch, known, before);
+    waitForKeys(launch, known, before, request);
 }
 
 /// For one that runs already; false when it has no window, as a file manager that only shows the
@@ -234,6 +238,7 @@ bool run(const ApplicationLaunch& launch)
         if (!already || !window.isMinimized)
             known.insert(window.id);
     }
+    const UserRequest::Kept request;
     const auto before = shownNow();
     auto inUse = before.first;
     requireProgram(launch.application);
@@ -249,7 +254,7 @@ bool run(const ApplicationLaunch& launch)
     const bool keepsKeys = launch.isHidden || launch.isInBackground;
     // It may show what it was handed in the window that it has.
     if (already && !launch.arguments.isEmpty()) {
-        const bool isInFront = waitForKeys(launch, {}, before);
+        const bool isInFront = waitForKeys(launch, {}, before, request);
         if (keepsKeys)
             keepBehind(launch, known, inUse);
         // Minimised windows often stay so.
@@ -260,8 +265,8 @@ bool run(const ApplicationLaunch& launch)
     const bool hasWindow = waitForWindow(launch.application, known, inUse);
     if (hasWindow && keepsKeys)
         keepBehind(launch, known, inUse);
-    else if (hasWindow && !waitForKeys(launch, known, before))
-        bringToFront(launch, known, before);
+    else if (hasWindow && !waitForKeys(launch, known, before, request))
+        bringToFront(launch, known, before, request);
     return hasWindow || running(launch.application);
 }
 

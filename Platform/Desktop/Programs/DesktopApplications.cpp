@@ -6,6 +6,7 @@
 #include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Processes/ProcessHandle.h"
 #include "Platform/Base/Queues/WaitUntil.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 #include "Platform/Desktop/Windows/WebPanels.h"
 #include "Platform/Desktop/Windows/WindowControl.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
@@ -137,11 +138,13 @@ public:
         const auto windows = windowsOf(application);
         if (windows.isEmpty())
             return false;
+        const UserRequest::Kept request;
         auto& desktop = DesktopWindows::shared();
         desktop.activate(windows.first().id);
         // Keys that are pressed next are meant for it.
         constexpr auto longestWait = std::chrono::milliseconds(500);
-        waitUntil(longestWait, [&] { return desktop.activeWindow() == windows.first().id; });
+        if (waitUntil(longestWait, [&] { return desktop.activeWindow() == windows.first().id; }))
+            request.renew();
         return true;
     }
 

@@ -323,6 +323,13 @@ bool UserRequest::isAwaited(Clock::duration longestWait)
     return waited <= longestWaitNow(longestWait);
 }
 
+void UserRequest::Kept::renew() const
+{
+    const auto display = XDisplay::open();
+    if (m_isAwaited)
+        remember(std::max(latest(), Clock::now()), display ? display->activeWindow() : 0);
+}
+
 bool UserRequest::isFollowedByDoubleClick(Clock::time_point request)
 {
     const auto display = XDisplay::open();

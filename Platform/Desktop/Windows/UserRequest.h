@@ -38,6 +38,17 @@ constexpr std::chrono::seconds usualWait(2);
 /// the file manager for as long as it takes.
 bool isAwaited(Clock::duration longestWait = usualWait);
 
+/// What the program itself does in other windows, or leads the user to, looks as if they had gone
+/// on to something else. If they were waiting before, they still do after renew().
+class Kept {
+public:
+    /// From any thread.
+    void renew() const;
+
+private:
+    const bool m_isAwaited = isAwaited();
+};
+
 /// Has the user done nothing in the window in use since then, but for the second click of a double
 /// click?
 bool isFollowedByDoubleClick(Clock::time_point request);

@@ -14,6 +14,7 @@
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Input/InputPoster.h"
 #include "Platform/Desktop/Input/PointerTap.h"
+#include "Platform/Desktop/Programs/DesktopApplications.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
 #include "Platform/Desktop/Windows/WebPanels.h"
@@ -332,6 +333,19 @@ private Q_SLOTS:
         else
             InputSimulation::pressKey("home", {});
         QTRY_VERIFY(display->timeSinceInput(display->activeWindow()).value_or(0ms) < 30s);
+        QTRY_VERIFY(UserRequest::isAwaited(slowMachine));
+    }
+
+    void whoIsLedToAnApplicationStillWaits()
+    {
+        QWidget clicked;
+        DesktopWindows::activate(clicked);
+        QVERIFY(QTest::qWaitForWindowActive(&clicked, patience));
+        UserRequest::note();
+        auto& applications = DesktopApplications::shared();
+        const auto editor = applications.withIdentifier("org.xfce.mousepad");
+        QVERIFY(editor && applications.activate(*editor));
+        QTRY_VERIFY(!QGuiApplication::focusWindow());
         QTRY_VERIFY(UserRequest::isAwaited(slowMachine));
     }
 
