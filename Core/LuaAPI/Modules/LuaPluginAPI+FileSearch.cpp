@@ -142,8 +142,14 @@ LuaResult globFiles(LuaPluginAPI&, const LuaArguments& arguments)
     for (auto word : pattern.split(blanks, Qt::SkipEmptyParts)) {
         if (word.remove(extraSlashes).isEmpty())
             continue;
-        for (const auto& path : matchesOf(word.toUtf8(), pathBytes(folder)))
-            paths.append(pathText(path));
+        // The system also takes each byte of a letter for one, so "???" finds a Chinese one.
+        const NamePattern letters(word);
+        const auto folderBytes = pathBytes(folder);
+        for (const auto& path : matchesOf(word.toUtf8(), folderBytes)) {
+            const auto name = pathText(path.sliced(folderBytes.size() + 1));
+            if (word.contains('[') || letters.matches(name))
+                paths.append(pathText(path));
+        }
     }
     if (diskError != 0)
         return foundBefore(readingError(diskError, folder), paths);

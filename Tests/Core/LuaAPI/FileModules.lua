@@ -206,7 +206,7 @@ end
 f.link("none", folder .. "d.txt")
 local result = {}
 for _, pattern in ipairs { "*.txt", ".*.txt", "*.txt  *.md", "none*", "notes.md", "/sub/*", "s*/*.txt", "?.x", ".*", ".*/a.txt",
-    "sub/../a.txt", "[ab].txt", "*.txt;", "$HOME", "{a,b}" } do
+    "sub/../a.txt", "[ab].txt", "*.txt;", "$HOME", "{a,b}", "???.x s??/*" } do
     local paths = f.glob(folder, pattern)
     for index, path in ipairs(paths or {}) do paths[index] = path:sub(#folder + 2) end
     result[#result + 1] = paths and table.concat(paths, " ") or "refused"
@@ -214,7 +214,7 @@ end
 result[#result + 1] = #f.glob(folder .. "[a]*", "*")
 result[#result + 1] = #f.glob("", "*") + #f.glob(folder .. "a", "*")
 return result
---> ["a.txt b.txt",".c.txt","a.txt b.txt notes.md","","notes.md","sub/deep.txt","sub/deep.txt","中.x",".c.txt","","sub/../a.txt","a.txt b.txt","refused","refused","refused",1,0]
+--> ["a.txt b.txt",".c.txt","a.txt b.txt notes.md","","notes.md","sub/deep.txt","sub/deep.txt","中.x",".c.txt","","sub/../a.txt","a.txt b.txt","refused","refused","refused","sub/deep.txt",1,0]
 
 ---- searching a tree
 local f = app.file
