@@ -3,6 +3,7 @@
 #include "Core/Data/VersionComparator.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/PluginHost/PluginStoreService.h"
+#include "Core/Plugins/PluginConfigCache.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -69,6 +70,8 @@ void PluginListViewModel::synchronise()
     Log::info("[PluginListViewModel] Refresh tapped");
     applyFilterAndNotify();
     const auto work = [&plugins = m_plugins] {
+        // Whoever edits the files of a plugin looks here for its new name.
+        PluginConfigCache::shared().invalidateAll();
         plugins.syncWithFilesystem();
         plugins.reloadAllPluginTemplates();
     };

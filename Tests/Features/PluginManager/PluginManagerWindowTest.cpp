@@ -1047,6 +1047,17 @@ private Q_SLOTS:
         QTRY_VERIFY(!UserActs::openDialog("Form"));
     }
 
+    void reloadShowsTheNewNameOfAPlugin()
+    {
+        InstalledPlugin installed("com.example.named");
+        Window window;
+        QTRY_COMPARE(window.rows().size(), 1);
+        installed.write(
+            "plugin.json", R"({"id": "com.example.named", "name": "Edited", "version": "1.0"})");
+        window.model().refreshTapped.send({});
+        QTRY_VERIFY(window.rows().value(0).startsWith("Edited "));
+    }
+
     void settingsFormGoesWithItsPlugin()
     {
         const InstalledPlugin installed("com.example.settings", {},
