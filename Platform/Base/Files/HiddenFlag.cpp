@@ -19,7 +19,6 @@
 #include <QMap>
 #include <QSet>
 #include <sys/file.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 using namespace std::chrono_literals;
@@ -75,18 +74,15 @@ public:
         if (contents.isEmpty() && !Files::isLink(m_path))
             return Files::remove(m_path);
         using FileLinks = FileReplacement::Links;
+        // Whoever shares the folder hides and shows their own files there, too.
         FileReplacement file(m_path, 0666,
-            m_lastLink == LastLink::Refuse ? FileLinks::Replaced : FileLinks::Followed);
+            m_lastLink == LastLink::Refuse ? FileLinks::Replaced : FileLinks::Followed,
+            FileReplacement::WriteProtected::Replaced);
         file.write(contents.constData(), contents.size());
         // What root hides in a folder of the user's own, they show again without root.
         const auto folder = Files::attributes(m_folder + "/.");
         if (m_isNew && folder && ::geteuid() == 0)
             setOwner(file.descriptor(), folder->owner, folder->group);
-        // Whoever shares the folder hides and shows their own files there, too.
-        struct stat info;
-        if (m_isNew && folder && fstat(file.descriptor(), &info) == 0
-            && info.st_gid == folder->group)
-            setMode(file.descriptor(), (info.st_mode & 0777) | (folder->permissions & 0060));
         file.finish();
     }
 

@@ -1409,7 +1409,6 @@ private Q_SLOTS:
     void hidesSeveralItemsAtTheSameTime()
     {
         const QTemporaryDir folder;
-        Files::setPermissions(folder.path(), 0770);
         std::vector<std::thread> clicks;
         for (const auto* name : { "a", "b", "c", "d", "e", "f" }) {
             Files::createFile(folder.filePath(name), {});
@@ -1417,10 +1416,19 @@ private Q_SLOTS:
         }
         for (auto& click : clicks)
             click.join();
-        const auto list = folder.filePath(".hidden");
-        QCOMPARE(Files::contents(list).size(), 12);
-        // The group that shares the folder may change it.
-        QCOMPARE(Files::attributes(list)->permissions & 0060, 0060);
+        QCOMPARE(Files::contents(folder.filePath(".hidden")).size(), 12);
+    }
+
+    void allWhoShareAFolderHideItemsThere()
+    {
+        const QTemporaryDir folder;
+        Files::setPermissions(folder.path(), 0777);
+        const auto item = folder.filePath("item");
+        Files::createFile(item, {});
+        Files::createFile(folder.filePath(".hidden"), "other\n", 0444);
+        const OrdinaryRights rights;
+        QVERIFY(setHiddenItems({ item }, true).isEmpty());
+        QCOMPARE(Files::contents(folder.filePath(".hidden")), "other\nitem\n");
     }
 
     /// An unpacked archive could add commands to one.
