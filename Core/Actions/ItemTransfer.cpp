@@ -29,6 +29,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <memory>
+#include <mutex>
 #include <QDir>
 #include <QFileInfo>
 #include <unistd.h>
@@ -118,13 +119,13 @@ void ItemTransfer::run()
             for (const auto& source : m_context.selectedItems)
                 places.refuseMove(source);
         });
-        for (const auto& source : m_sources)
-            m_originals.try_emplace(source, source);
     }
     m_folder = targetFolder(m_item);
     m_disk.emplace(m_folder);
     m_knownFolder.emplace(QStringList { m_folder });
     m_held.emplace(QStringList { m_folder + "/." } + m_sources);
+    if (m_kind == Kind::Move)
+        claimOriginals();
     const auto transferred = Outcome<void>::of([this] {
         const auto tried = Outcome<void>::of([this] { transferAll(); });
         const auto complete = Outcome<void>::of([&] {
@@ -158,6 +159,15 @@ void ItemTransfer::run()
     tellOfResult(m_item, m_created, m_folder);
     if (m_item.revealAfterAction)
         showResult();
+}
+
+void ItemTransfer::claimOriginals()
+{
+    // Two that have waited for the same disk go on at the same moment.
+    static std::mutex mutex;
+    std::scoped_lock lock(mutex);
+    for (const auto& source : m_sources)
+        m_originals.try_emplace(source, source);
 }
 
 void ItemTransfer::transferAll()

@@ -27,6 +27,8 @@ public:
     void run();
 
 private:
+    /// Only when all disks have answered: who calls a move to a dead one off wants another place.
+    void claimOriginals();
     void transferAll();
     void requireDisk() const;
     bool isInTarget(const QString& source);

@@ -699,13 +699,22 @@ private Q_SLOTS:
         text.actionTarget = "Text.txt";
         actions.start(text);
         QTRY_COMPARE(actions.panels.openPanels(), 3);
+
+        // What should have moved there may go elsewhere instead.
+        const auto photo = actions.file("photo");
+        const auto share = actions.folder("share");
+        const auto shareOnDisk = share.toUtf8();
+        placeOnShare = shareOnDisk.constData();
+        actions.start(transfer(ActionType::moveTo, share), { photo });
+        QTRY_COMPARE(actions.panels.openPanels(), 4);
+        QVERIFY(PathClaim(photo).isGranted());
         actions.panels.cancel();
         serverIsBack.give(true);
         QTRY_COMPARE(actions.panels.openPanels(), 0);
         QVERIFY(actions.waitForOutcome());
         QCOMPARE(actions.alerts.asked().size(), 1);
         QVERIFY(actions.actionLog().isEmpty());
-        QCOMPARE(actions.names(), "");
+        QCOMPARE(actions.names(), "photo share");
         placeOnShare = fileOnShare;
     }
 
