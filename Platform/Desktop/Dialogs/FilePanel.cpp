@@ -597,10 +597,10 @@ private:
             // It also looks at what stands between quotation marks, and for any path in the folder
             // that is shown.
             const auto names = text.split('"') << QString();
-            // The button stays as it is while a whole path grows, so a slow share isn't asked for
-            // each letter.
+            // Only a button that saves becomes another one while a whole path grows. For the others
+            // a slow share isn't asked for each letter.
             const bool wasWholePath = std::exchange(m_isWholePath, typedPath(text).startsWith('/'));
-            if (!(wasWholePath && m_isWholePath)
+            if (!(wasWholePath && m_isWholePath && acceptMode() == AcceptOpen)
                 && std::ranges::all_of(names, [this](const auto& name) { return answers(name); }))
                 QMetaObject::invokeMethod(this, "_q_updateOkButton");
             // It knows neither hidden names nor those with quotation marks.

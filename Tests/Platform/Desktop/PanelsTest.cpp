@@ -202,6 +202,21 @@ private Q_SLOTS:
         QTRY_VERIFY(!panel);
     }
 
+    void theButtonTellsWhetherItSaves()
+    {
+        QWidget owner;
+        owner.show();
+        FilePanel { .kind = FilePanel::Kind::SaveFile }.choose(&owner, [](const QStringList&) {});
+        auto* panel = openWindow<QFileDialog>();
+        auto* name = panel->findChild<QLineEdit*>();
+        const auto* button = panel->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save);
+        name->setText(m_folder.path());
+        const auto open = button->text();
+        name->setText(m_folder.filePath("new"));
+        QVERIFY(button->text() != open);
+        panel->reject();
+    }
+
     void filesAreReplacedWhenTheUserAgrees()
     {
         QWidget owner;
