@@ -137,17 +137,18 @@ LuaResult globFiles(LuaPluginAPI&, const LuaArguments& arguments)
         return foundBefore(error, {});
     }
     diskError = 0;
+    // What lies in the root folder has only its slash.
+    const auto folderBytes = folder == "/" ? QByteArray() : pathBytes(folder);
     static const QRegularExpression blanks("[ \\t]+");
     static const QRegularExpression extraSlashes("^/+|(?<=/)/+");
     for (auto word : pattern.split(blanks, Qt::SkipEmptyParts)) {
         if (word.remove(extraSlashes).isEmpty())
             continue;
         // The system also takes each byte of a letter for one, so "???" finds a Chinese one.
-        const NamePattern letters(word);
-        const auto folderBytes = pathBytes(folder);
+        const QRegularExpression letters(QRegularExpression::wildcardToRegularExpression(word));
         for (const auto& path : matchesOf(word.toUtf8(), folderBytes)) {
             const auto name = pathText(path.sliced(folderBytes.size() + 1));
-            if (word.contains('[') || letters.matches(name))
+            if (word.contains('[') || letters.match(name).hasMatch())
                 paths.append(pathText(path));
         }
     }

@@ -199,7 +199,7 @@ return result
 
 ---- patterns for paths
 local f = app.file
-for _, name in ipairs { "a.txt", "b.txt", ".c.txt", "notes.md", "中.x", "sub/deep.txt", "[a]*/in", "a" } do
+for _, name in ipairs { "a.txt", "b.txt", ".c.txt", "notes.md", "中.x", "e\204\129.y", "sub/deep.txt", "[a]*/in", "a" } do
     f.mkdir((folder .. name):match(".*/"))
     f.write(folder .. name, "")
 end
@@ -213,8 +213,11 @@ for _, pattern in ipairs { "*.txt", ".*.txt", "*.txt  *.md", "none*", "notes.md"
 end
 result[#result + 1] = #f.glob(folder .. "[a]*", "*")
 result[#result + 1] = #f.glob("", "*") + #f.glob(folder .. "a", "*")
+-- Names from a Mac have the accent behind its letter.
+result[#result + 1] = #f.glob(folder, "e*.y")
+result[#result + 1] = f.glob("/", "et?")[1]
 return result
---> ["a.txt b.txt",".c.txt","a.txt b.txt notes.md","","notes.md","sub/deep.txt","sub/deep.txt","中.x",".c.txt","","sub/../a.txt","a.txt b.txt","refused","refused","refused","sub/deep.txt",1,0]
+--> ["a.txt b.txt",".c.txt","a.txt b.txt notes.md","","notes.md","sub/deep.txt","sub/deep.txt","中.x",".c.txt","","sub/../a.txt","a.txt b.txt","refused","refused","refused","sub/deep.txt",1,0,1,"/etc"]
 
 ---- searching a tree
 local f = app.file
