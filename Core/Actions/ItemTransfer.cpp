@@ -29,7 +29,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <memory>
-#include <mutex>
 #include <QDir>
 #include <QFileInfo>
 #include <unistd.h>
@@ -103,7 +102,9 @@ ItemTransfer::ItemTransfer(Kind kind, const MenuItem& item, const MenuContext& c
     , m_item(item)
     , m_context(context)
     , m_message(messageFor(kind, item))
-    , m_progress(std::in_place, displayTitle(item), m_message)
+    , m_progress(std::in_place, displayTitle(item), m_message,
+          // What hasn't begun may go elsewhere, also while a dead disk holds this one up.
+          [originals = m_originals] { originals->letGo(); })
     , m_inTransfer(std::in_place, context.selectedItems)
     , m_sources(kind == Kind::Move ? outermostItems(context.selectedItems) : context.selectedItems)
     , m_bringsHiddenList(std::ranges::any_of(
@@ -165,9 +166,17 @@ void ItemTransfer::claimOriginals()
 {
     // Two that have waited for the same disk go on at the same moment.
     static std::mutex mutex;
-    std::scoped_lock lock(mutex);
+    std::scoped_lock lock(mutex, m_originals->mutex);
+    if (m_progress->isCancelled())
+        return;
     for (const auto& source : m_sources)
-        m_originals.try_emplace(source, source);
+        m_originals->claims.try_emplace(source, source);
+}
+
+void ItemTransfer::Originals::letGo()
+{
+    std::scoped_lock lock(mutex);
+    claims.clear();
 }
 
 void ItemTransfer::transferAll()
@@ -176,10 +185,18 @@ void ItemTransfer::transferAll()
         m_isLong = m_progress->isLong();
         m_progress.reset();
         m_inTransfer.reset();
-        m_originals.clear();
+        m_originals->letGo();
     };
     const auto asUser = [this](const QString& source) {
-        const auto transferred = Outcome<void>::of([&] { transfer(source); });
+        // Once it is done, something new may get its old name.
+        std::unique_lock lock(m_originals->mutex);
+        const auto original = m_originals->claims.extract(source);
+        lock.unlock();
+        const auto transferred = Outcome<void>::of([&] {
+            if (original && !original.mapped().isGranted())
+                throw FileError::fromSystem(FileError::Access::Writing, EALREADY, source);
+            transfer(source);
+        });
         if (isPermissionError(transferred.error()))
             m_hasRights = false;
         transferred.value();
@@ -249,8 +266,6 @@ void ItemTransfer::transfer(const QString& source)
     if (m_kind == Kind::Move)
         moveFileNotes(source, destination->path());
     m_created.append(destination->path());
-    // Something new may get its old name while the others are on their way.
-    m_originals.erase(source);
 }
 
 void ItemTransfer::requireSpace(const QString& source, const QString& destination) const
@@ -265,8 +280,6 @@ void ItemTransfer::requireSpace(const QString& source, const QString& destinatio
 
 void ItemTransfer::transferTo(const QString& source, const QString& destination)
 {
-    if (m_kind == Kind::Move && !m_originals.at(source).isGranted())
-        throw FileError::fromSystem(FileError::Access::Writing, EALREADY, source);
     requireSpace(source, destination);
     qint64 copied = 0;
     const auto step = [&](qint64 bytes) {

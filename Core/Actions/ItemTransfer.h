@@ -10,6 +10,8 @@
 
 #include <functional>
 #include <map>
+#include <memory>
+#include <mutex>
 #include <optional>
 #include <QMap>
 #include <QStringList>
@@ -27,6 +29,15 @@ public:
     void run();
 
 private:
+    /// What a move has still to begin with. A second one of the same items would take some away
+    /// from the first, and each would miss those of the other.
+    struct Originals {
+        std::mutex mutex;
+        std::map<QString, PathClaim> claims;
+
+        void letGo();
+    };
+
     /// Only when all disks have answered: who calls a move to a dead one off wants another place.
     void claimOriginals();
     void transferAll();
@@ -55,14 +66,12 @@ private:
     const MenuItem& m_item;
     const MenuContext& m_context;
     const QString m_message;
+    const std::shared_ptr<Originals> m_originals = std::make_shared<Originals>();
     // Both begin before the first look at any folder: one on a network may never answer.
     std::optional<TransferProgress> m_progress;
     std::optional<ItemsInTransfer> m_inTransfer;
     /// The selection. What lies in a folder that is moved as well goes with it.
     const QStringList m_sources;
-    /// Those of a move. A second one of the same items would take some away from the first, and
-    /// each would miss those of the other.
-    std::map<QString, PathClaim> m_originals;
     /// A folder's list of hidden items that comes along is right about those that it names.
     const bool m_bringsHiddenList;
     QString m_folder;

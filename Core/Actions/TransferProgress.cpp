@@ -17,8 +17,9 @@ std::shared_ptr<void> stayAwake(const QString& reason)
     }
 }
 
-TransferProgress::TransferProgress(const QString& title, const QString& message)
-    : m_panel(title, message, 1s)
+TransferProgress::TransferProgress(
+    const QString& title, const QString& message, ProgressPanel::OnCancel onCancel)
+    : m_panel(title, message, 1s, std::move(onCancel))
     , m_message(message)
 {
 }

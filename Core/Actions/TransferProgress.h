@@ -18,7 +18,8 @@ public:
     /// No machine goes to sleep earlier.
     static inline std::chrono::seconds beforeSleep = std::chrono::minutes(1);
 
-    TransferProgress(const QString& title, const QString& message);
+    TransferProgress(
+        const QString& title, const QString& message, ProgressPanel::OnCancel onCancel = {});
 
     /// For each piece of these items. False when the user has called the copy off.
     bool add(qint64 bytes, const QStringList& items);

@@ -708,13 +708,22 @@ private Q_SLOTS:
         actions.start(transfer(ActionType::moveTo, share), { photo });
         QTRY_COMPARE(actions.panels.openPanels(), 4);
         QVERIFY(PathClaim(photo).isGranted());
+        const auto film = actions.file("film");
+        const auto next = actions.file("next");
+        const auto filmOnDisk = (share + "/film").toUtf8();
+        placeOnShare = filmOnDisk.constData();
+        actions.start(transfer(ActionType::moveTo, share), { film, next });
+        QTRY_COMPARE(actions.panels.openPanels(), 5);
+        QVERIFY(!PathClaim(next).isGranted());
         actions.panels.cancel();
+        QVERIFY(PathClaim(next).isGranted());
+        QVERIFY(!PathClaim(film).isGranted());
         serverIsBack.give(true);
         QTRY_COMPARE(actions.panels.openPanels(), 0);
         QVERIFY(actions.waitForOutcome());
         QCOMPARE(actions.alerts.asked().size(), 1);
         QVERIFY(actions.actionLog().isEmpty());
-        QCOMPARE(actions.names(), "photo share");
+        QCOMPARE(actions.names(), "next photo share");
         placeOnShare = fileOnShare;
     }
 
