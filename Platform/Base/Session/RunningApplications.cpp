@@ -7,10 +7,27 @@
 #include <algorithm>
 #include <QCoreApplication>
 #include <QProcess>
+#include <QProcessEnvironment>
 
 namespace {
 
 constexpr auto containerVariable = "TEVOLTA_CONTAINER";
+
+/// What the bus starts doesn't know the session's manager on every desktop. That one asks only who
+/// knows it before it ends the session.
+QProcessEnvironment sessionEnvironment()
+{
+    auto environment = QProcessEnvironment::systemEnvironment();
+    constexpr auto manager = "SESSION_MANAGER";
+    if (environment.contains(manager))
+        return environment;
+    for (const auto process : ProcessFacts::ofThisUser()) {
+        const auto address = ProcessFacts::variable(process, manager);
+        if (!address.isEmpty() && !ProcessFacts::isInOtherSession(process))
+            environment.insert(manager, QString::fromLocal8Bit(address));
+    }
+    return environment;
+}
 
 class SystemApplications : public RunningApplications {
 public:
@@ -39,6 +56,7 @@ public:
         QProcess application;
         application.setProgram(Bundle(bundleFolder + "/Contents").program());
         application.setArguments({ backgroundArgument });
+        application.setProcessEnvironment(sessionEnvironment());
         application.setStandardInputFile(QProcess::nullDevice());
         application.setStandardOutputFile(QProcess::nullDevice());
         application.setStandardErrorFile(QProcess::nullDevice());
