@@ -31,6 +31,10 @@ void CopiedItems::requireUnchanged(int folder, const QByteArray& name, const QSt
     const auto fail = [&](int systemError) {
         throw FileError::fromSystem(FileError::Access::Writing, systemError, path);
     };
+    // For a second the system believes what a share has told, whatever others change there.
+    struct statx latest;
+    constexpr int lookFlags = AT_SYMLINK_NOFOLLOW | AT_STATX_FORCE_SYNC;
+    statx(folder, name.constData(), lookFlags, STATX_BASIC_STATS, &latest);
     struct stat item;
     // What has just gone from a folder is a change of it.
     if (fstatat(folder, name.constData(), &item, AT_SYMLINK_NOFOLLOW) != 0)
