@@ -40,7 +40,7 @@ ShellEnvironment::Variables ScriptEnvironment::variables() const
 {
     auto known = ShellEnvironment::buildEnvironment();
     ShellEnvironment::Variables variables;
-    for (const auto& line : m_lines.split('\n')) {
+    for (const auto& line : WrittenVariable::lines(m_lines)) {
         auto variable = WrittenVariable::read(line, known);
         if (!variable || (variable->name == searchPathName && variable->value.isEmpty()))
             continue;

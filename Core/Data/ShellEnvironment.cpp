@@ -74,7 +74,7 @@ ShellEnvironment::Variables ShellEnvironment::buildEnvironment(
         environment.insert(name, name == "PATH" ? path.text() : value);
     };
 
-    for (const auto& line : Preferences::shellEnvironment.value().split('\n')) {
+    for (const auto& line : WrittenVariable::lines(Preferences::shellEnvironment.value())) {
         const auto variable = WrittenVariable::read(line, environment);
         if (!variable)
             continue;

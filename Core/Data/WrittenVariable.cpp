@@ -20,6 +20,26 @@ QString withHome(const QString& value)
 
 }
 
+QStringList WrittenVariable::lines(const QString& text)
+{
+    // What stands in quotes or in a note is passed over.
+    static const QRegularExpression next(
+        R"re((?:"(?:\\.|[^"\\])*+"|'[^']*'|\\.|\s#.*)(*SKIP)(*FAIL)|)re"
+        R"re((?:;\s*export)?\s+(?=[A-Za-z_]\w*=))re");
+    static const QRegularExpression exported(R"(^\s*export\s+)");
+    QStringList lines;
+    for (const auto& line : text.split('\n')) {
+        const auto beginning = exported.match(line);
+        if (!beginning.hasMatch()) {
+            lines.append(line);
+            continue;
+        }
+        for (const auto& variable : line.sliced(beginning.capturedEnd()).split(next))
+            lines.append("export " + variable);
+    }
+    return lines;
+}
+
 std::optional<WrittenVariable> WrittenVariable::read(
     const QString& line, const QMap<QString, QString>& known)
 {

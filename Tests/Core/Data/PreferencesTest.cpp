@@ -160,6 +160,11 @@ private Q_SLOTS:
                                                          << "a#b";
         QTest::newRow("with such a note behind quotes") << "NAME=\"a #b\" #备注"
                                                         << "a #b";
+        QTest::newRow("with others in a line")
+            << "export A=http://a:1 NAME=\"b c=d\" E=f; export G=$NAME # NAME=h"
+            << "b c=d";
+        QTest::newRow("behind another in a line") << "export A='b c'; export NAME=$A/d"
+                                                  << "b c/d";
         QTest::newRow("with a quote that nothing ends") << "NAME=\"a"
                                                         << "\"a";
         QTest::newRow("JSON") << "NAME={\"a\":\"b\"}"
