@@ -33,6 +33,15 @@ public:
 
     std::atomic<uint> prevented = 0;
 
+    /// Returns when all that this test has asked for has come.
+    void hearAll() const
+    {
+        auto request = QDBusMessage::createMethodCall("org.gnome.SessionManager",
+            "/org/gnome/SessionManager", "org.gnome.SessionManager", "Uninhibit");
+        request << 0U;
+        QDBusConnection::sessionBus().call(request);
+    }
+
 public Q_SLOTS:
     Q_SCRIPTABLE uint Inhibit(const QString&, uint, const QString& reason, uint actions)
     {

@@ -3,6 +3,7 @@
 #include "Platform/Base/AppError.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/BusService.h"
 
 using namespace std::chrono_literals;
@@ -35,8 +36,13 @@ public:
     }
     ~LogoutWarning()
     {
-        if (m_number.isValid())
-            m_session.send(path, service, "Uninhibit", { m_number });
+        if (!m_number.isValid())
+            return;
+        // A logout that waits for this goes on at once. Work that follows, as that of a submitted
+        // form, needs a moment to be named.
+        MainQueue::postAfter(2s, [session = m_session, number = m_number] {
+            session.send(path, service, "Uninhibit", { number });
+        });
     }
     LogoutWarning(const LogoutWarning&) = delete;
     LogoutWarning& operator=(const LogoutWarning&) = delete;

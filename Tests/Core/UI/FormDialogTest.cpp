@@ -716,7 +716,12 @@ private Q_SLOTS:
         QVERIFY(QTest::qWaitForWindowActive(&form->panel(), patience));
         replaceText(control(form), "x");
         QTRY_VERIFY(session.prevented);
+        const QPointer panel = &form->panel();
         form.reset();
+        QTRY_VERIFY(!panel);
+        // Work that it has begun holds it up next, without a gap.
+        session.hearAll();
+        QVERIFY(session.prevented);
         QTRY_VERIFY(!session.prevented);
     }
 
