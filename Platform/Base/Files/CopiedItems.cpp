@@ -21,6 +21,13 @@ size_t fingerprint(const QString& path, const struct stat& item)
 
 }
 
+int latestStat(int folder, const char* name, struct stat* item, int flags)
+{
+    struct statx latest;
+    statx(folder, name, flags | AT_STATX_FORCE_SYNC, STATX_BASIC_STATS, &latest);
+    return fstatat(folder, name, item, flags);
+}
+
 void CopiedItems::add(const QString& path, const struct stat& item)
 {
     m_items.insert(fingerprint(path, item));
@@ -31,13 +38,9 @@ void CopiedItems::requireUnchanged(int folder, const QByteArray& name, const QSt
     const auto fail = [&](int systemError) {
         throw FileError::fromSystem(FileError::Access::Writing, systemError, path);
     };
-    // For a second the system believes what a share has told, whatever others change there.
-    struct statx latest;
-    constexpr int lookFlags = AT_SYMLINK_NOFOLLOW | AT_STATX_FORCE_SYNC;
-    statx(folder, name.constData(), lookFlags, STATX_BASIC_STATS, &latest);
     struct stat item;
     // What has just gone from a folder is a change of it.
-    if (fstatat(folder, name.constData(), &item, AT_SYMLINK_NOFOLLOW) != 0)
+    if (latestStat(folder, name.constData(), &item, AT_SYMLINK_NOFOLLOW) != 0)
         fail(errno == ENOENT ? EINPROGRESS : errno);
     if (!m_items.contains(fingerprint(path, item)))
         fail(EINPROGRESS);

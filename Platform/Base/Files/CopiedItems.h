@@ -4,6 +4,10 @@
 #include <sys/stat.h>
 #include <unordered_set>
 
+/// As `fstatat`, but the disk is asked: for a second the system believes what a share has told,
+/// whatever others change there.
+int latestStat(int folder, const char* name, struct stat* item, int flags);
+
 /// What a copy has read. Before the original goes, it tells whether anybody has changed it since.
 class CopiedItems {
 public:

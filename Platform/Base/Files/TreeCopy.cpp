@@ -177,7 +177,8 @@ public:
         struct stat info;
         if (fstatat(source.folder, source.name.constData(), &info, AT_SYMLINK_NOFOLLOW) != 0)
             source.fail(Access::Reading);
-        m_copied.add(source.path, info);
+        if (!S_ISREG(info.st_mode))
+            m_copied.add(source.path, info);
         switch (info.st_mode & S_IFMT) {
         case S_IFDIR: copyFolder(source, destination, info); break;
         case S_IFREG: copyFile(source, destination); break;
@@ -300,10 +301,13 @@ private:
         // Never blocks, should the file have been swapped for a pipe.
         const auto from = source.open(O_RDONLY | O_NONBLOCK, Access::Reading);
         struct stat info;
-        if (fstat(from.number(), &info) != 0)
+        // No more than the size that the system knows can be read. Only with the opening SSHFS
+        // learns of a new one.
+        if (latestStat(from.number(), "", &info, AT_EMPTY_PATH) != 0)
             source.fail(Access::Reading);
         if (!S_ISREG(info.st_mode))
             source.fail(Access::Reading, EINVAL);
+        m_copied.add(source.path, info);
         // Without writing, which the original may forbid, its attributes couldn't be added.
         const mode_t firstMode
             = S_IWUSR | (modeAtFirst(from.number(), info.st_mode, destination.folder) & 0777);
