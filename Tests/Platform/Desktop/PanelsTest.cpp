@@ -210,7 +210,7 @@ private Q_SLOTS:
         auto* panel = openWindow<QFileDialog>();
         auto* name = panel->findChild<QLineEdit*>();
         const auto* button = panel->findChild<QDialogButtonBox*>()->button(QDialogButtonBox::Save);
-        name->setText(m_folder.path());
+        name->setText(m_folder.filePath("a"));
         const auto open = button->text();
         name->setText(m_folder.filePath("new"));
         QVERIFY(button->text() != open);
