@@ -107,7 +107,10 @@ private Q_SLOTS:
         if (QStandardPaths::findExecutable("thunar").isEmpty())
             QSKIP("It isn't installed.");
         openThunar();
-        kill(static_cast<pid_t>(m_fileManager.processId()), SIGSTOP);
+        const auto thunar = static_cast<pid_t>(m_fileManager.processId());
+        // All tests would stand still with 0.
+        QVERIFY(thunar > 0);
+        kill(thunar, SIGSTOP);
 
         restartFileManager();
         QVERIFY(Workspace::real().open(m_elsewhere));
