@@ -930,9 +930,9 @@ private Q_SLOTS:
             R"(, "permissions": ["webview"])");
         PluginConsentManager::shared().setConsent("test.page", "webview", true);
         const auto limit = std::exchange(OperationTimeout::pluginExecution, 2s);
+        const auto restoreLimit = qScopeGuard([&] { OperationTimeout::pluginExecution = limit; });
         LuaPluginManager host;
         QCOMPARE(run(host, "test.page"), Value("Notes"));
-        OperationTimeout::pluginExecution = limit;
         QCOMPARE(host.lossAtEnd("test.page"), "有插件的网页还开着，已经填写的内容会丢失。");
         host.restartPluginWhenFree("test.page");
         QTest::qWait(500);
