@@ -26,8 +26,8 @@ public:
     bool withdrawPermissions() const;
     /// Switches unsigned plugins off that would take the place of signed ones. They may be
     /// anybody's, and would get what was typed for the others. Those that are off stay off, or the
-    /// next restore would let them run. Answers their identifiers. Leaves out what
-    /// would come into such a place without being installed.
+    /// next restore would let them run. Answers their identifiers. Leaves out what would come into
+    /// such a place without being installed.
     QStringList switchOffUnsignedSuccessors() const;
     /// For plugins whose folder is missing: an empty one keeps their menu items and data.
     void makePlacesForPlugins() const;
