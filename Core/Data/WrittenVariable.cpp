@@ -82,7 +82,7 @@ std::optional<WrittenVariable> WrittenVariable::read(
     } else {
         // Here a note needs no space behind its mark.
         static const QRegularExpression parts(R"re(;?\s+#.*|;$|"((?:\\.|[^"\\])*+)"|'([^']*)'|)re"
-                                              R"re(((?:(?!;?\s+#|;$)(?:\\.|[^"'\\]))+|.))re");
+                                              R"re(((?:(?!;?\s+#|;$)(?:\\.|[^"'\\]))++|.))re");
         static const QRegularExpression escapedInQuotes(R"(\\([$`"\\]))");
         static const QRegularExpression escaped(R"(\\(.))");
         for (const auto& part : parts.globalMatch(text))

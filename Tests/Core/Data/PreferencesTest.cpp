@@ -165,6 +165,8 @@ private Q_SLOTS:
             << "b c=d";
         QTest::newRow("behind another in a line") << "export A='b c'; export NAME=$A/d"
                                                   << "b c/d";
+        const QString key(50000, 'x');
+        QTest::newRow("a long key") << "export NAME=" + key << key;
         QTest::newRow("with a quote that nothing ends") << "NAME=\"a"
                                                         << "\"a";
         QTest::newRow("JSON") << "NAME={\"a\":\"b\"}"
