@@ -7,14 +7,17 @@
 #include "Platform/Base/Files/ContainerFolder.h"
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Files/Trash.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ChildOutput.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Processes/ProcessTree.h"
 #include "Platform/Base/Processes/ShellWord.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Values/UniqueId.h"
 
 #include <algorithm>
@@ -192,6 +195,36 @@ void removeFolder(const QString& folder)
     }
 }
 
+const auto scriptName = QStringLiteral("script");
+const auto wrapperName = QStringLiteral("run");
+
+/// Many scripts begin with `cd "$(dirname "$0")"`. What they put there belongs to the user.
+void bringOut(const QString& path, const QString& folder)
+{
+    const auto choose = [&] {
+        return uniqueDestinationPath(folder + '/' + QFileInfo(path).fileName(), {}, path);
+    };
+    try {
+        makeAtFreePath(choose, [&](const QString& free) { Files::move(path, free); });
+    } catch (const std::exception& error) {
+        Log::warning("[ScriptExecutor] Moving ", path, " to the trash: ", error);
+        Trash::take(path);
+    }
+}
+
+void clearAway(const QString& scriptFolder, const QString& workingFolder)
+{
+    try {
+        for (const auto& name : Files::list(scriptFolder)) {
+            if (name != scriptName && name != wrapperName)
+                bringOut(scriptFolder + '/' + name, workingFolder);
+        }
+        removeFolder(scriptFolder);
+    } catch (const std::exception& error) {
+        Log::warning("[ScriptExecutor] Keeping ", scriptFolder, ": ", error);
+    }
+}
+
 /// The shell text that starts the script at this path.
 using WrapperOf = std::function<QString(const QString& script)>;
 
@@ -203,9 +236,9 @@ QString writeFiles(const QString& parent, const QString& script, const WrapperOf
     const auto folder = parent + folderPrefix + uniqueId();
     Files::makeFolder(folder, 0700);
     try {
-        const auto path = folder + "/script";
+        const auto path = folder + '/' + scriptName;
         Files::createFile(path, script.toUtf8(), 0600);
-        Files::createFile(folder + "/run", textBytes(wrapperOf(path)), 0600);
+        Files::createFile(folder + '/' + wrapperName, textBytes(wrapperOf(path)), 0600);
         return folder;
     } catch (...) {
         removeFolder(folder);
@@ -267,11 +300,14 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
     }
 
     return executeBlock("/bin/sh", workingFolder,
-        QStringList { folder + "/run" } + selectedItemURLs, true,
-        [folder, completion = std::move(completion)](
+        QStringList { folder + '/' + wrapperName } + selectedItemURLs, true,
+        [folder, workingFolder, completion = std::move(completion)](
             qint64 status, const std::optional<QString>& output) {
-            removeFolder(folder);
-            completion(status, output);
+            // What lies there may have to go to another disk.
+            GlobalQueue::post([=] {
+                clearAway(folder, workingFolder);
+                completion(status, output);
+            });
         });
 }
 

@@ -152,6 +152,18 @@ private Q_SLOTS:
         QCOMPARE(actions.names(actions.container.path("tmp")), "");
     }
 
+    void whatItPutsBesideItselfStays()
+    {
+        ActionRunner actions;
+        const auto photo = actions.file("photo");
+        actions.file("done");
+        QVERIFY(actions.run(
+            script("cd \"$(dirname \"$0\")\" && mkdir done && mv \"$1\" done"), { photo }));
+        QCOMPARE(actions.names(), "done done 2");
+        QVERIFY(Files::exists(actions.path("done 2/photo")));
+        QCOMPARE(actions.names(actions.container.path("tmp")), "");
+    }
+
     void environment_data()
     {
         QTest::addColumn<QString>("lines");
