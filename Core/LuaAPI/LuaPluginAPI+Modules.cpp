@@ -109,6 +109,13 @@ bool failsInSilence(const LuaAPIModule& module, const LuaAPIFunc& function)
         || others.contains(module.path);
 }
 
+/// The same for the methods of handles. Those that end something fail only when it has ended.
+bool failsInSilence(const QString& method, const LuaAPIFunc& function)
+{
+    static const QStringList endings { "close", "delete", "release", "stop", "unbind" };
+    return function.failureValue == Value(false) && !endings.contains(method);
+}
+
 }
 
 void LuaPluginAPI::registerAllAPIs()
@@ -189,7 +196,9 @@ LuaEngine::HostFunction LuaPluginAPI::hostFunction(
             const auto line = m_engine->callingLine();
             m_failureOrigin = line.isEmpty() ? name : line + ": " + name;
             const auto reason = m_failureOrigin + ": " + withoutPrivateParts(m_failure);
-            if (!refusal.isEmpty() || (module && failsInSilence(*module, function)))
+            const bool isSilent
+                = module ? failsInSilence(*module, function) : failsInSilence(name, function);
+            if (!refusal.isEmpty() || isSilent)
                 noteOnce(reason);
             else
                 Log::debug("[", pluginId(), "] ", reason);

@@ -242,6 +242,10 @@ private Q_SLOTS:
             << QStringList {
                    "app.csv.generateFile: Missing path or rows argument (expected array of arrays)"
                };
+        QTest::newRow("a row that isn't stored")
+            << "local db = app.database.open(':memory:') db:execute('INSERT INTO notes VALUES (1)')"
+               " db:close() db:close()"
+            << QStringList { "execute: SQL error: no such table: notes" };
         QTest::newRow("read later by others")
             << "item = app.statusbar.create()"
                " item:setMenu({ { title = 'a', chekced = true, children = {} } }, print)"
