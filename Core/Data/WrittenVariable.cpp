@@ -25,7 +25,7 @@ QStringList WrittenVariable::lines(const QString& text)
     // What stands in quotes or in a note is passed over.
     static const QRegularExpression next(
         R"re((?:"(?:\\.|[^"\\])*+"|'[^']*'|\\.|\s#.*)(*SKIP)(*FAIL)|)re"
-        R"re((?:;\s*export)?\s+(?=[A-Za-z_]\w*=))re");
+        R"re((?:(?:;|&&)\s*export)?\s+(?=[A-Za-z_]\w*=))re");
     static const QRegularExpression exported(R"(^\s*export\s+)");
     QStringList lines;
     for (const auto& line : text.split('\n')) {
@@ -43,10 +43,10 @@ QStringList WrittenVariable::lines(const QString& text)
 std::optional<WrittenVariable> WrittenVariable::read(
     const QString& line, const QMap<QString, QString>& known)
 {
-    // Behind the value may stand `; export NAME` or a note.
+    // Behind the value may stand `; export NAME`, also with `&&`, or a note.
     static const QRegularExpression form(
         R"re(^\s*(export\s+)?([A-Za-z_]\w*)\s*=\s*((?:"(?:\\.|[^"\\])*+"|'[^']*')?.*?)\s*)re"
-        R"re((?:;\s*export\s.*|(?<=\s)#\s.*)?$)re");
+        R"re((?:(?:;|&&)\s*export\s.*|(?<=\s)#\s.*)?$)re");
     const auto match = form.match(line);
     if (!match.hasMatch())
         return std::nullopt;

@@ -167,6 +167,9 @@ private Q_SLOTS:
                                                   << "b c/d";
         const QString key(50000, 'x');
         QTest::newRow("a long key") << "export NAME=" + key << key;
+        QTest::newRow("as one of several commands")
+            << "A=b && export A\nexport C=d && export NAME=$A/$C"
+            << "b/d";
         QTest::newRow("with a quote that nothing ends") << "NAME=\"a"
                                                         << "\"a";
         QTest::newRow("JSON") << "NAME={\"a\":\"b\"}"
