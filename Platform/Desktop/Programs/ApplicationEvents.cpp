@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Processes/ProcessHandle.h"
 #include "Platform/Base/Queues/Rx.h"
+#include "Platform/Base/Queues/WaitUntil.h"
 #include "Platform/Desktop/Windows/XDisplay.h"
 
 #include <algorithm>
@@ -31,7 +32,7 @@ public:
         for (const auto& application : DesktopApplications::shared().running()) {
             remember(application);
             if (application.isActive)
-                m_active = application.process;
+                m_active = identity(application);
         }
         m_thread = std::thread([this] { listen(); });
     }
@@ -51,6 +52,13 @@ private:
         DesktopApplication application;
         FileDescriptor process;
     };
+
+    /// Office programs show several applications in one process, one after the other.
+    using Identity = std::pair<qint64, QString>;
+    static Identity identity(const DesktopApplication& application)
+    {
+        return { application.process, application.identifier };
+    }
 
     void listen()
     {
@@ -84,9 +92,9 @@ private:
 
     void tellChanges()
     {
-        const auto running = DesktopApplications::shared().running();
+        const auto running = runningWithNames();
         for (const auto& application : running) {
-            if (application.kind != DesktopApplication::Kind::Regular || isKnown(application))
+            if (!isNew(application))
                 continue;
             remember(application);
             events.send({ Kind::Launched, application });
@@ -94,8 +102,23 @@ private:
         // Between two windows there is none for a moment.
         const auto active
             = std::ranges::find_if(running, [](const auto& each) { return each.isActive; });
-        if (active != running.end() && std::exchange(m_active, active->process) != active->process)
+        if (active != running.end()
+            && std::exchange(m_active, identity(*active)) != identity(*active))
             events.send({ Kind::Activated, *active });
+    }
+
+    /// LibreOffice tells which of its applications a new window belongs to only when that is there.
+    QList<DesktopApplication> runningWithNames() const
+    {
+        constexpr auto longestWait = std::chrono::milliseconds(500);
+        QList<DesktopApplication> running;
+        waitUntil(longestWait, [&] {
+            running = DesktopApplications::shared().running();
+            return std::ranges::none_of(running, [&](const DesktopApplication& application) {
+                return application.identifier.isEmpty() && isNew(application);
+            });
+        });
+        return running;
     }
 
     void tellEnded()
@@ -111,12 +134,14 @@ private:
             events.send({ Kind::Terminated, application });
     }
 
-    bool isKnown(const DesktopApplication& application) const
+    bool isNew(const DesktopApplication& application) const
     {
-        return std::ranges::any_of(m_known, [&](const Known& known) {
-            return known.application.process == application.process
-                && known.application.startTime == application.startTime;
-        });
+        const auto isSame = [&](const Known& known) {
+            return known.application.startTime == application.startTime
+                && identity(known.application) == identity(application);
+        };
+        return application.kind == DesktopApplication::Kind::Regular
+            && std::ranges::none_of(m_known, isSame);
     }
 
     void remember(const DesktopApplication& application)
@@ -130,7 +155,7 @@ private:
     const FileDescriptor m_end;
     QList<xcb_atom_t> m_changes;
     std::vector<Known> m_known;
-    std::optional<qint64> m_active;
+    std::optional<Identity> m_active;
     std::thread m_thread;
 };
 
