@@ -155,8 +155,10 @@ QString PluginBootstrap::literal(const QString& text)
 
 void PluginBootstrap::run(LuaEngine& engine) const
 {
-    engine.execute(keptNames + baseClass);
-    engine.execute(keptNames + hostFunctions);
+    // Scripts also call an application `app`.
+    const auto ownNames = keptNames + QStringLiteral("local app = app ");
+    engine.execute(ownNames + baseClass);
+    engine.execute(ownNames + hostFunctions);
     engine.execute("_PLUGIN_DIR = " + literal(folder));
     engine.execute("package.path = _PLUGIN_DIR .. '/?.lua;' .. _PLUGIN_DIR .. '/?/init.lua'");
     // No native modules: they would run outside all limits.

@@ -1442,11 +1442,15 @@ private Q_SLOTS:
                 local timer = app.timer.after(5, print)
                 timer:stop()
                 note("stopped")
-            end))",
+                app = { name = 'Files' }
+            end)
+            self:registerHandler("again", function() note(app.name) end))",
             R"(, "permissions": ["timer"])");
         LuaPluginManager host;
         run(host, "test.globals");
+        QCOMPARE(choose(host, "test.globals", "again").wait(), QString());
         QVERIFY(plugin.notes().contains("stopped"));
+        QVERIFY(plugin.notes().contains("Files"));
     }
 
     void fourPluginsLoadAtATime()
