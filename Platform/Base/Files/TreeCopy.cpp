@@ -118,8 +118,10 @@ bool isOnlyOfItem(const FileError& error)
     if (error.code() == FileError::NoSuchFileForReading
         || error.code() == FileError::ReadNoPermission)
         return true;
+    // The folders of servers that GNOME connects don't tell where a link leads.
     if (error.code() == FileError::ReadUnknown)
-        return error.systemError == EIO || error.systemError == ESTALE;
+        return error.systemError == EIO || error.systemError == ESTALE
+            || error.systemError == ENOSYS;
     constexpr std::array reasons { EOPNOTSUPP, ENOTUNIQ, EINVAL, EILSEQ, ENAMETOOLONG, EFBIG };
     return std::ranges::count(reasons, error.systemError) > 0;
 }
