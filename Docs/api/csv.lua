@@ -54,7 +54,7 @@ function app.csv.parseFile(path, options) end
 ---```lua
 ---app.csv.generate { { "name", "size" }, { "Lina, Tom", 12 } } --> 'name,size\n"Lina, Tom",12'
 ---```
----@param rows (string|number)[][] one row at least, each with a cell. `true` becomes `1`, a table JSON, and 0.1 + 0.2 has all its digits: `string.format("%.2f", sum)` rounds it. An empty cell is `""`; `nil` does as well, but at the end of a row it leaves the cell out
+---@param rows (string|number)[][] one row at least, each with a cell. `true` becomes `1` and `false` `0`. **Both are texts when they are read again, and count as true**, so ask `row.done == "1"`. A table becomes JSON, and 0.1 + 0.2 has all its digits: `string.format("%.2f", sum)` rounds it. An empty cell is `""`; `nil` does as well, but at the end of a row it leaves the cell out
 ---@param options? app.csv.GenerateOptions
 ---@return string? text without a line break at the end
 ---@return Failure? failure
