@@ -11,7 +11,7 @@ app.progress = {}
 ---@field cancellable? boolean shows a Cancel button; `false` unless given
 ---@field onCancel? fun() runs after the function that has learned of the cancel from `isCancelled`, **not by itself**
 
----Shows a panel. Close it at the end: only an error closes it by itself. Until then people are asked before they quit the program, or update or switch off the plugin. Where `app.thread` does the work, open it in that task: one from elsewhere stays when the task fails before it has used it, and until the other tasks have ended.
+---Shows a panel. Close it at the end, also before an early `return`: only an error closes it by itself, and some seconds after the function one that no variable holds any more. Until then people are asked before they quit the program, or update or switch off the plugin. Where `app.thread` does the work, open it in that task: one from elsewhere stays when the task fails before it has used it, and until the other tasks have ended.
 ---```lua
 ---local panel = app.progress.create { title = "Photos", cancellable = true }
 ---local paths = { photo, text }

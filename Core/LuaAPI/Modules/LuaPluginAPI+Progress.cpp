@@ -1,3 +1,4 @@
+#include "Core/Lua/KeptNames.h"
 #include "Core/LuaAPI/HandleRegistry.h"
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/PluginCallback.h"
@@ -71,6 +72,25 @@ void noteUse(LuaPluginAPI& api, const QString& id)
     };
 }
 
+/// Many a function returns early and forgets its panel. Once no variable holds it any more, nobody
+/// else could close it.
+void closeWhenForgotten(LuaPluginAPI& api, const QString& id, std::chrono::milliseconds pause)
+{
+    api.queue()->postAfter(pause, [=, weak = api.weak_from_this()] {
+        const auto api = weak.lock();
+        if (!api || !activeProgresses().find(api->number(), id))
+            return;
+        const auto isHeld = Outcome<Value>::of(
+            [&] { return api->engine().execute("return __progress.isHeld('" + id + "')"); });
+        // Tasks show one for as long as they work, also without a variable.
+        if (api->threadScheduler().activeCount() > 0 || !isHeld || isHeld.value() == Value(true))
+            return closeWhenForgotten(*api, id, 2 * pause);
+        api->noteOnce("A progress panel was still open. It needs panel:close(), also before an "
+                      "early “return”");
+        closeProgress(api->number(), id);
+    });
+}
+
 LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
 {
     const auto config = arguments.options(0);
@@ -97,6 +117,7 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
         // Nobody else would close what a timer has opened before it failed.
         api.engine().addUndo(end);
     }
+    closeWhenForgotten(api, id, std::chrono::seconds(2));
     return activeProgresses().add({ api.number(), id, api.queue() }, progress);
 }
 
@@ -180,7 +201,18 @@ void setup(LuaPluginAPI& api)
             { .name = "close", .handler = close },
             { .name = "isCancelled", .handler = isCancelled } },
         "__progress");
-    api.engine().execute(R"lua(
+    api.engine().execute(QString(keptNames) + R"lua(
+        local panels = setmetatable({}, { __mode = "v" })
+        local create = app.progress.create
+        function app.progress.create(...)
+            local panel, failure = create(...)
+            if panel then panels[panel.__progress_id] = panel end
+            return panel, failure
+        end
+        function __progress.isHeld(id)
+            collectgarbage()
+            return panels[id] ~= nil
+        end
         __ProgressHandleMT = { __index = {
             update = function(self, value, message) return __progress.update(self, value, message) end,
             setMessage = function(self, message) return __progress.setMessage(self, message) end,

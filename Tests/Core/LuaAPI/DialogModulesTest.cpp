@@ -187,6 +187,19 @@ private Q_SLOTS:
         QCOMPARE(alerts.asked().size(), 4);
     }
 
+    void aForgottenPanelCloses()
+    {
+        PluginSandbox sandbox;
+        sandbox.run("kept = app.progress.create { title = 'Kept' }"
+                    " local later = app.progress.create { title = 'Left to a timer' }"
+                    " app.timer.after(60, function() later:close() end)"
+                    " local panel = app.progress.create { title = 'Forgotten' } panel:update(5)");
+        QVERIFY(openDialog("Forgotten"));
+        QTRY_VERIFY(!openDialog("Forgotten"));
+        QVERIFY(openDialog("Kept"));
+        QVERIFY(openDialog("Left to a timer"));
+    }
+
     void peopleReadWhyAFormIsNotFilled_data()
     {
         QTest::addColumn<QString>("load");
