@@ -19,7 +19,7 @@ app.archive = {}
 ---@param destPath string
 ---@param password? string of a zip; a `.7z` that needs one can't be read
 ---@return boolean isUnpacked
----@return Failure? failure also for an entry that leads out of the folder, be it through a link that was there before. Those before it stay there. The command `unzip -o`, in `app.shell.execute`, goes through such links
+---@return Failure? failure also for an entry that leads out of the folder, be it through a link that was there before, and for two names that differ only in small and capital letters, on a disk that takes them for one. Those before it stay there. The command `unzip -o`, in `app.shell.execute`, goes through such links
 function app.archive.extract(archivePath, destPath, password) end
 
 ---Packs one file or folder. An existing archive is replaced.

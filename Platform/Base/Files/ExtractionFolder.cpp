@@ -30,6 +30,13 @@ std::array<timespec, 2> times(const timespec& modified)
     return { timespec { .tv_sec = 0, .tv_nsec = UTIME_OMIT }, modified };
 }
 
+/// Does the disk take small and capital letters for the same, as most sticks do? The item's name
+/// has small ones.
+bool ignoresCase(int folder, const QByteArray& item)
+{
+    return faccessat(folder, item.toUpper().constData(), F_OK, AT_SYMLINK_NOFOLLOW) == 0;
+}
+
 }
 
 ExtractionFolder::ExtractionFolder(const QString& path, Archive::Owners owners)
@@ -80,7 +87,7 @@ ExtractionFolder::Place ExtractionFolder::find(const QByteArray& path, bool make
 }
 
 void ExtractionFolder::replace(const Place& place, const QByteArray& path,
-    const std::function<int(int folder, const char* name)>& make) const
+    const std::function<int(int folder, const char* name)>& make)
 {
     const int folder = place.folder.number();
     // No `HiddenItem`: its note would take as long as a small file, and whoever kills this process
@@ -90,7 +97,13 @@ void ExtractionFolder::replace(const Place& place, const QByteArray& path,
     const auto* name = temporary.constData();
     // Also after a success: when both are names of one file, the system renames nothing.
     const auto removal = qScopeGuard([&] { unlinkat(folder, name, 0); });
-    if (make(folder, name) != 0 || renameat(folder, name, folder, place.name.constData()) != 0)
+    if (make(folder, name) != 0)
+        fail(path, errno);
+    // It would take the place of another one from this archive.
+    const auto other = std::exchange(m_items[pathText(place.path).toLower()], place.path);
+    if (!other.isEmpty() && other != place.path && ignoresCase(folder, temporary))
+        fail(path, ENOTUNIQ);
+    if (renameat(folder, name, folder, place.name.constData()) != 0)
         fail(path, errno);
 }
 

@@ -5,6 +5,7 @@
 
 #include <ctime>
 #include <functional>
+#include <QHash>
 #include <set>
 #include <vector>
 
@@ -48,7 +49,7 @@ private:
     Place find(const QByteArray& path, bool makesFolders);
     /// Makes an item under a name of its own and puts it in its place when it is complete.
     void replace(const Place& place, const QByteArray& path,
-        const std::function<int(int folder, const char* name)>& make) const;
+        const std::function<int(int folder, const char* name)>& make);
     [[noreturn]] void fail(const QByteArray& name, int systemError) const;
 
     const QString m_path;
@@ -57,4 +58,6 @@ private:
     std::vector<Item> m_folders;
     /// The paths of those that were made for an item inside.
     std::set<QByteArray> m_madeOnTheWay;
+    /// The paths of files and links, by the same in small letters.
+    QHash<QString, QByteArray> m_items;
 };

@@ -105,7 +105,7 @@ private Q_SLOTS:
             Archive::list(container.path("from/old.tar")), QStringList({ "from/", "from/letter" }));
     }
 
-    /// The same word, as Macs write it and as others do.
+    /// One word, as Macs write it and as others do, and another in small and capital letters.
     void filesWithNamesThatLookTheSameAreKept()
     {
         for (const auto* name : { "a.zip", "a.tar", "a.7z" }) {
@@ -113,12 +113,16 @@ private Q_SLOTS:
             Files::makeFolder(container.path("from"));
             Files::replaceContents(container.path("from/\u00f6l"), "others");
             Files::replaceContents(container.path("from/o\u0308l"), "Mac");
+            Files::replaceContents(container.path("from/readme"), "small");
+            Files::replaceContents(container.path("from/README"), "large");
             Archive::create(container.path(name), container.path("from"));
             Archive::extract(container.path(name), container.path("to"));
             const auto folder = container.path(name == QByteArray("a.zip") ? "to" : "to/from");
             const QSet contents { Files::contents(folder + "/\u00f6l"),
                 Files::contents(folder + "/o\u0308l") };
             QCOMPARE(contents, QSet<QByteArray>({ "others", "Mac" }));
+            QCOMPARE(Files::contents(folder + "/readme"), "small");
+            QCOMPARE(Files::contents(folder + "/README"), "large");
         }
     }
 
