@@ -306,8 +306,9 @@ void PluginListViewController::storeStateDidChange(const StoreLoadingState& stat
     const int change = ++m_storeStateChanges;
     if (!isLoading) {
         const bool isAwaited = std::exchange(m_isReloadAwaited, false);
-        // An old list stays, and would look like a new one.
-        if (isAwaited && state.kind == StoreLoadingState::Error && m_model->rowCount() > 0)
+        // An old list stays, and would look like a new one. Without a store it is new.
+        if (isAwaited && state.kind == StoreLoadingState::Error && state.canRetry
+            && m_model->rowCount() > 0)
             Alert::tell(
                 view(), localized("无法加载插件商店"), state.message, Alert::Style::Critical);
         return;

@@ -737,6 +737,8 @@ private Q_SLOTS:
             const PluginSource source;
             inBackground([&] { PluginManager::shared().installPlugin(source.folder()); });
             QTRY_COMPARE(window.rows().size(), 1);
+            const ScriptedAlerts none;
+            window.shown<QPushButton>("重新加载")->click();
             QTest::keyClicks(window.controller.list().view()->findChild<QLineEdit*>(), "zzz");
             QTRY_VERIFY(window.shown<QLabel>("没有匹配的插件"));
             return;
