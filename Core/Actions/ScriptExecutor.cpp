@@ -212,16 +212,18 @@ void bringOut(const QString& path, const QString& folder)
     }
 }
 
-void clearAway(const QString& scriptFolder, const QString& workingFolder)
+/// Answers whether nothing but the program's own files is left.
+bool bringAllOut(const QString& scriptFolder, const QString& folder)
 {
     try {
         for (const auto& name : Files::list(scriptFolder)) {
             if (name != scriptName && name != wrapperName)
-                bringOut(scriptFolder + '/' + name, workingFolder);
+                bringOut(scriptFolder + '/' + name, folder);
         }
-        removeFolder(scriptFolder);
+        return true;
     } catch (const std::exception& error) {
         Log::warning("[ScriptExecutor] Keeping ", scriptFolder, ": ", error);
+        return false;
     }
 }
 
@@ -305,7 +307,8 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
             qint64 status, const std::optional<QString>& output) {
             // What lies there may have to go to another disk.
             GlobalQueue::post([=] {
-                clearAway(folder, workingFolder);
+                if (bringAllOut(folder, workingFolder))
+                    removeFolder(folder);
                 completion(status, output);
             });
         });
@@ -313,14 +316,22 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
 
 void ScriptExecutor::letOrphansFinish()
 {
-    const auto isOrphan = [](qint64 process) {
-        const auto words = ProcessFacts::commandLine(process);
-        return std::ranges::any_of(words, isScriptFile)
-            && !ProcessTree::includes(QCoreApplication::applicationPid(), process);
-    };
-    for (const auto process : ProcessFacts::ofThisUser()) {
-        if (isOrphan(process))
+    QStringList inUse;
+    for (const auto process : ProcessFacts::all()) {
+        auto files = ProcessFacts::commandLine(process);
+        files.removeIf([](const QString& word) { return !isScriptFile(word); });
+        inUse += files;
+        if (!files.isEmpty() && !ProcessTree::includes(QCoreApplication::applicationPid(), process))
             ChildOutput::takeOver(process);
+    }
+    const QDir folder(AppPaths::tmpDirectory());
+    for (const auto& name : folder.entryList({ folderPrefix.sliced(1) + '*' }, QDir::Dirs)) {
+        const auto path = folder.filePath(name);
+        const bool isInUse = std::ranges::any_of(
+            inUse, [&](const QString& file) { return file.startsWith(path + '/'); });
+        // Whoever quit before the end of the script was told that it goes on.
+        if (!isInUse)
+            bringAllOut(path, QDir::homePath());
     }
 }
 

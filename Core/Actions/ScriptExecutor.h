@@ -25,8 +25,9 @@ public:
     static std::shared_ptr<ScriptRun> runCustomScript(const ScriptInfo& info,
         const std::optional<QString>& targetedURL, const QStringList& selectedItemURLs,
         const ExecuteBlock& executeBlock, ScriptExecutionService::Completion completion);
-    /// Scripts run on when the program is killed, but would wait for ever once nobody has read much
-    /// of their output. For the next start.
+    /// Scripts run on when the program ends. After a kill they would wait for ever once nobody has
+    /// read much of their output. For the next start, which also finds what ended ones have put
+    /// beside themselves.
     static void letOrphansFinish();
     /// What is going to run the script, in a word.
     static QString interpreterName(const ScriptInfo& info);

@@ -8,6 +8,7 @@
 #include "Core/Logging/ScriptLogger.h"
 #include "Platform/Base/Files/FileDescriptor.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/SystemText.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Queues/Answer.h"
@@ -387,6 +388,12 @@ private Q_SLOTS:
         Files::createFile(folder + "/go", "");
         QTRY_VERIFY(Files::exists(folder + "/end"));
         QCOMPARE(systemText(folder + "/count"), "1000000");
+
+        const auto home = qgetenv("HOME");
+        const auto restore = qScopeGuard([&] { qputenv("HOME", home); });
+        qputenv("HOME", pathBytes(container.path()));
+        QTRY_VERIFY((ScriptExecutor::letOrphansFinish(), !Files::exists(folder + "/count")));
+        QCOMPARE(systemText(container.path("count")), "1000000");
     }
 
     void noPanelCoversTheWindowsOfAScript_data() { cancelEndsTheScriptWithItsChildren_data(); }
