@@ -4,11 +4,13 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/LinkMaking.h"
 #include "Platform/Base/Files/PathBytes.h"
+#include "Platform/Base/Files/WritingError.h"
 
 #include <array>
 #include <cerrno>
 #include <climits>
 #include <fcntl.h>
+#include <QFileInfo>
 #include <QRandomGenerator>
 #include <QScopeGuard>
 #include <sys/stat.h>
@@ -51,8 +53,9 @@ ExtractionFolder::ExtractionFolder(const QString& path, Archive::Owners owners)
 
 void ExtractionFolder::fail(const QByteArray& name, int systemError) const
 {
-    throw FileError::fromSystem(
-        FileError::Access::Writing, systemError, m_path + '/' + pathText(name));
+    const auto path = m_path + '/' + pathText(name);
+    throw FileError::fromSystem(FileError::Access::Writing,
+        writingError(m_folder.number(), QFileInfo(path).fileName(), systemError), path);
 }
 
 ExtractionFolder::Place ExtractionFolder::find(const QByteArray& path, bool makesFolders)
@@ -72,7 +75,7 @@ ExtractionFolder::Place ExtractionFolder::find(const QByteArray& path, bool make
             if (makesFolders && mkdirat(place.folder.number(), name, 0777) == 0)
                 m_madeOnTheWay.insert(place.path);
             else if (makesFolders && errno != EEXIST)
-                fail(path, errno);
+                fail(place.path, errno);
             FileDescriptor next(openat(place.folder.number(), name, folderFlags | O_NOFOLLOW));
             if (!next && errno == ENOTDIR)
                 throw noFolder(path);
@@ -190,7 +193,12 @@ void ExtractionFolder::addHardLink(const Item& item, const QByteArray& existing)
     const auto place = find(item.name, true);
     const auto source = find(existing, false);
     replace(place, item.name, [&](int folder, const char* name) {
-        return linkat(source.folder.number(), source.name.constData(), folder, name, 0);
+        const int result
+            = linkat(source.folder.number(), source.name.constData(), folder, name, 0);
+        // So disks answer that know no such links.
+        if (result != 0 && errno == EPERM)
+            errno = EOPNOTSUPP;
+        return result;
     });
 }
 

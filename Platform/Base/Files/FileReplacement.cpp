@@ -150,8 +150,8 @@ void FileReplacement::finish()
 
 void FileReplacement::fail(int systemError) const
 {
-    throw FileError::fromSystem(
-        FileError::Access::Writing, writingError(m_folder.number(), systemError), m_path);
+    throw FileError::fromSystem(FileError::Access::Writing,
+        writingError(m_folder.number(), pathText(m_name), systemError), m_path);
 }
 
 void replaceOwnFile(const QString& path, const QByteArray& contents, int newFileMode)

@@ -235,13 +235,12 @@ FileDescriptor openForWriting(const QByteArray& path, int flags)
     return file;
 }
 
-/// With the error of the last call. Nothing stays of a new file.
-[[noreturn]] void failToWrite(const QString& path, bool isNew)
+/// Nothing stays of a new file.
+[[noreturn]] void failToWrite(const QString& path, bool isNew, int systemError = errno)
 {
-    const int systemError = errno;
     const FileDescriptor folder(
         open(pathBytes(parentOf(path)).constData(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    const int reason = writingError(folder.number(), systemError);
+    const int reason = writingError(folder.number(), QFileInfo(path).fileName(), systemError);
     if (isNew)
         unlink(pathBytes(path).constData());
     fail(Access::Writing, path, reason);
@@ -387,7 +386,7 @@ void Files::createFile(const QString& path, const QByteArray& contents, int mode
     FileDescriptor file(open(target.constData(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode));
     if (!file) {
         const int systemError = errno;
-        fail(Access::Writing, systemError == EACCES ? parentOf(path) : path, systemError);
+        failToWrite(systemError == EACCES ? parentOf(path) : path, false, systemError);
     }
     if (!file.write(contents.constData(), size_t(contents.size())) || !file.close())
         failToWrite(path, true);
@@ -418,7 +417,7 @@ void Files::makeFolder(const QString& path, int mode)
         fail(
             Access::Writing, reason == ENOENT ? QFileInfo(folder).symLinkTarget() : folder, reason);
     }
-    fail(Access::Writing, systemError == EACCES ? parentOf(folder) : path, systemError);
+    failToWrite(systemError == EACCES ? parentOf(folder) : path, false, systemError);
 }
 
 void Files::copy(const QString& source, const QString& destination)
@@ -459,8 +458,10 @@ void Files::move(const QString& source, const QString& destination, const CopySt
     // The message names the item that lacks the right.
     if (systemError == EACCES || systemError == EPERM)
         TreeRemoval::requireRights(itself(source));
+    if (systemError != EXDEV && !isTaken(source))
+        fail(Access::Writing, source, systemError);
     if (systemError != EXDEV)
-        fail(Access::Writing, isTaken(source) ? destination : source, systemError);
+        failToWrite(destination, false, systemError);
 
     // The end of the program waits for the removal, too.
     const RunningCopies::Entry running;

@@ -10,7 +10,6 @@
 #include "Platform/Base/Files/LeftToItsComputer.h"
 #include "Platform/Base/Files/LinkMaking.h"
 #include "Platform/Base/Files/PathBytes.h"
-#include "Platform/Base/Files/PortableName.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/UnheldError.h"
 #include "Platform/Base/Files/WritingError.h"
@@ -52,12 +51,10 @@ struct Place {
     }
     [[noreturn]] void fail(Access access, int systemError = errno) const
     {
-        // So some disks answer to a name that they can't hold.
-        struct stat info;
-        if (access == Access::Writing && systemError == ENOENT && isNameForLinuxOnly(pathText(name))
-            && fstat(folder, &info) == 0 && info.st_nlink > 0)
-            systemError = EINVAL;
-        throw FileError::fromSystem(access, systemError, path);
+        const int reason = access == Access::Writing
+            ? writingError(folder, pathText(name), systemError)
+            : systemError;
+        throw FileError::fromSystem(access, reason, path);
     }
     FileDescriptor open(int flags, Access access, mode_t mode = 0) const
     {
@@ -341,7 +338,7 @@ private:
             destination.fail(Access::Writing);
         // Only now some disks on a network tell that they are full.
         if (!to.close())
-            destination.fail(Access::Writing, writingError(destination.folder, errno));
+            destination.fail(Access::Writing);
     }
 
     /// Copies what stands between holes, which the new file then has, too.
@@ -392,7 +389,7 @@ private:
         const auto buffer = std::make_unique_for_overwrite<char[]>(bufferSize);
         while ((count = read(from, buffer.get(), std::min(left, bufferSize))) > 0) {
             if (!to.write(buffer.get(), size_t(count)))
-                destination.fail(Access::Writing, writingError(destination.folder, errno));
+                destination.fail(Access::Writing);
             left -= count;
             goOn(destination, count);
         }
