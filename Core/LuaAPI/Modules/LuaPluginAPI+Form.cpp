@@ -206,6 +206,9 @@ LuaResult FormModule::form(LuaPluginAPI& api, const LuaArguments& arguments)
         formId = RemoteForms::shared().show(*title, *fields, config.number("width").value_or(500),
             config.number("maxHeight").value_or(500),
             callbacks.areGiven() ? api.pluginId() : QString());
+        // The plugin waits for the answer, so nothing of it could fill the fields.
+        if (!callbacks.areGiven())
+            RemoteForms::shared().endLoading(formId);
         api.addRunEnding([formId] { RemoteForms::shared().closeUnlessFilledIn(formId); });
         for (const auto& [type, keys] : RemoteForms::shared().unreadProperties(formId))
             api.noteUnreadOptions("A “" + type + "” field of app.dialog.form", keys);

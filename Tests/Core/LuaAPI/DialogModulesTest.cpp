@@ -187,6 +187,18 @@ private Q_SLOTS:
         QCOMPARE(alerts.asked().size(), 4);
     }
 
+    void aFormThatNobodyFillsCanBeSubmitted()
+    {
+        PluginSandbox sandbox;
+        whenOpen("Branch", [](QDialog& form) { press(form, "确定"); });
+        QCOMPARE(sandbox.result(R"lua(
+            return app.dialog.form { title = "Branch", fields = {
+                { type = "select", id = "branch", label = "Branch", options = { "main" }, loading = true },
+            } }
+        )lua"),
+            R"({"branch":"main"})");
+    }
+
     void aForgottenPanelCloses()
     {
         PluginSandbox sandbox;
