@@ -527,6 +527,31 @@ private Q_SLOTS:
         QTRY_COMPARE(m_sandbox.result("return app.application.isRunning(editor)"), "false");
     }
 
+    void officesShowSeveralApplicationsInOneProcess()
+    {
+        QCOMPARE(m_sandbox.result(R"lua(
+            heard = {}
+            for _, event in ipairs { "launch", "activate" } do
+                app.application.watch(event, function(e)
+                    if e.bundleId == "thunar" then heard[event] = true end
+                end)
+            end
+            return app.application.launch("org.xfce.mousepad")
+        )lua"),
+            "true");
+        // Its window becomes that of another application, and is used next.
+        QCOMPARE(
+            m_sandbox.result("return app.shell.execute('xprop -id $(xdotool search --onlyvisible"
+                             " --class mousepad) -f _GTK_APPLICATION_ID 8u"
+                             " -set _GTK_APPLICATION_ID thunar').stderr"),
+            "\"\"");
+        QWidget other;
+        other.show();
+        QTRY_COMPARE(m_sandbox.result("return app.application.activate('thunar')"), "true");
+        QTRY_COMPARE(m_sandbox.result("return heard"), "{\"activate\":true,\"launch\":true}");
+        m_sandbox.run("app.application.stopAllWatchers() app.application.forceQuit('thunar')");
+    }
+
     void aProgramIsTheOneWithWindowsHere()
     {
         // As a desktop starts it; a script may go on beside the program that it has started.
