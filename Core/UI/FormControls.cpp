@@ -331,6 +331,9 @@ void ChoiceBox::showPopup()
             setItemData(index, PlainText::toolTip(itemText(index)), Qt::ToolTipRole);
     }
     QComboBox::showPopup();
+    // Else the first arrow key would pass over the first row.
+    if (currentIndex() < 0)
+        view()->setCurrentIndex({});
 }
 
 void ChoiceBox::sayChoice(int index)
@@ -351,6 +354,10 @@ void ChoiceBox::paintEvent(QPaintEvent*)
     QStyleOptionComboBox option;
     initStyleOption(&option);
     painter.drawComplexControl(QStyle::CC_ComboBox, option);
+    if (currentIndex() < 0) {
+        option.currentText = placeholderText();
+        option.palette.setBrush(QPalette::ButtonText, palette().placeholderText());
+    }
     const auto text
         = style()->subControlRect(QStyle::CC_ComboBox, &option, QStyle::SC_ComboBoxEditField, this);
     option.currentText

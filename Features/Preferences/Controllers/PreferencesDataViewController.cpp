@@ -5,6 +5,7 @@
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginAvailabilityChecker.h"
+#include "Core/UI/FormControls.h"
 #include "Core/UI/FormDialogController.h"
 #include "Core/UI/WebPages.h"
 #include "Features/Preferences/LastBackup.h"
@@ -22,7 +23,6 @@
 #include "Platform/Desktop/Windows/KeptKeys.h"
 
 #include <QCheckBox>
-#include <QComboBox>
 #include <QFileInfo>
 #include <QPointer>
 #include <QPushButton>
@@ -125,7 +125,8 @@ void resumeAutoBackup()
 QComboBox* makeList(
     const QList<RestoreChoice::Item>& items, const std::shared_ptr<QString>& identity)
 {
-    auto* list = new QComboBox;
+    auto* list = new ChoiceBox;
+    list->setSizeAdjustPolicy(QComboBox::AdjustToContentsOnFirstShow);
     for (const auto& item : items)
         list->addItem(item.text);
     list->setPlaceholderText(localized("请选择"));

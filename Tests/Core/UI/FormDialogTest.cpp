@@ -686,7 +686,9 @@ private Q_SLOTS:
         button(form, "确定")->click();
         QVERIFY(form->panel().isVisible());
         QCOMPARE(alerts.lastMessage(), "「Field」需要重新选择。");
-        QTest::keyClick(list, Qt::Key_Down);
+        list->showPopup();
+        QTest::keyClick(list->view(), Qt::Key_Down);
+        QTest::keyClick(list->view(), Qt::Key_Return);
         button(form, "确定")->click();
         QCOMPARE(form->collectValues(), onlyValue(R"("a")"));
         QVERIFY(!form->panel().isVisible());
