@@ -17,7 +17,7 @@ app.hotkey = {}
 ---@param key string as `app.keyboard` names it. Take a letter, a digit or an F key: keyboards of other languages may have no key for signs such as `/` and `[`, and the shortcut then never fires
 ---@param callback fun()
 ---@return app.hotkey.Hotkey? hotkey
----@return Failure? failure also when a plugin uses the keys already, and beyond 20 shortcuts of one plugin
+---@return Failure? failure also beyond 20 shortcuts of one plugin, and when a plugin uses the keys already. Which of two gets them can change with each start of the program, so do the rest of `onLoad` before an `assert` ends it
 function app.hotkey.bind(mods, key, callback) end
 
 ---Takes all shortcuts of the plugin away.
