@@ -316,6 +316,9 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
 
 void ScriptExecutor::letOrphansFinish()
 {
+    const QDir folder(AppPaths::tmpDirectory());
+    // Before the processes: a click that has started the program may just begin a script.
+    const auto names = folder.entryList({ folderPrefix.sliced(1) + '*' }, QDir::Dirs);
     QStringList inUse;
     for (const auto process : ProcessFacts::all()) {
         auto files = ProcessFacts::commandLine(process);
@@ -324,8 +327,7 @@ void ScriptExecutor::letOrphansFinish()
         if (!files.isEmpty() && !ProcessTree::includes(QCoreApplication::applicationPid(), process))
             ChildOutput::takeOver(process);
     }
-    const QDir folder(AppPaths::tmpDirectory());
-    for (const auto& name : folder.entryList({ folderPrefix.sliced(1) + '*' }, QDir::Dirs)) {
+    for (const auto& name : names) {
         const auto path = folder.filePath(name);
         const bool isInUse = std::ranges::any_of(
             inUse, [&](const QString& file) { return file.startsWith(path + '/'); });
