@@ -1,5 +1,7 @@
 #include "Core/Actions/ScriptExecutor.h"
 
+#include "Core/Actions/AdministratorRule.h"
+#include "Core/Actions/HelperCall.h"
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Data/AppPaths.h"
 #include "Core/Data/ScriptEnvironment.h"
@@ -198,8 +200,11 @@ void removeFolder(const QString& folder)
 const auto scriptName = QStringLiteral("script");
 const auto wrapperName = QStringLiteral("run");
 
+/// Of a script that has just run as root the helper can move what only root may.
+enum class Helper { Asked, LeftAlone };
+
 /// Many scripts begin with `cd "$(dirname "$0")"`. What they put there belongs to the user.
-void bringOut(const QString& path, const QString& folder)
+void bringOut(const QString& path, const QString& folder, Helper helper)
 {
     const auto choose = [&] {
         return uniqueDestinationPath(folder + '/' + QFileInfo(path).fileName(), {}, path);
@@ -207,18 +212,25 @@ void bringOut(const QString& path, const QString& folder)
     try {
         makeAtFreePath(choose, [&](const QString& free) { Files::move(path, free); });
     } catch (const std::exception& error) {
+        const auto attributes = Files::attributes(path);
+        const bool isOfRoot = attributes && attributes->owner == 0;
+        if (helper == Helper::Asked && isOfRoot && isPermissionError(std::current_exception())) {
+            askHelper<&RootHelperProtocol::moveItemsAtPaths>(
+                QStringList(path), folder, std::nullopt, std::nullopt);
+            return;
+        }
         Log::warning("[ScriptExecutor] Moving ", path, " to the trash: ", error);
         Trash::take(path);
     }
 }
 
 /// Answers whether nothing but the program's own files is left.
-bool bringAllOut(const QString& scriptFolder, const QString& folder)
+bool bringAllOut(const QString& scriptFolder, const QString& folder, Helper helper)
 {
     try {
         for (const auto& name : Files::list(scriptFolder)) {
             if (name != scriptName && name != wrapperName)
-                bringOut(scriptFolder + '/' + name, folder);
+                bringOut(scriptFolder + '/' + name, folder, helper);
         }
         return true;
     } catch (const std::exception& error) {
@@ -307,7 +319,7 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
             qint64 status, const std::optional<QString>& output) {
             // What lies there may have to go to another disk.
             GlobalQueue::post([=] {
-                if (bringAllOut(folder, workingFolder))
+                if (bringAllOut(folder, workingFolder, Helper::Asked))
                     removeFolder(folder);
                 completion(status, output);
             });
@@ -333,7 +345,7 @@ void ScriptExecutor::letOrphansFinish()
             inUse, [&](const QString& file) { return file.startsWith(path + '/'); });
         // Whoever quit before the end of the script was told that it goes on.
         if (!isInUse)
-            bringAllOut(path, QDir::homePath());
+            bringAllOut(path, QDir::homePath(), Helper::LeftAlone);
     }
 }
 
