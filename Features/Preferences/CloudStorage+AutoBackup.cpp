@@ -150,6 +150,9 @@ void CloudStorage::requireSameDisk() const
 bool CloudStorage::isBackedUp() const
 {
     const auto last = LastBackup::stored();
+    // Other computers would take what was restored in part for the whole, which lies there.
+    if (!last.part.isEmpty() && !last.configuration.isEmpty() && !hasChanges())
+        return CloudParts().has(last.part);
     // After a restore, other computers would still find what was here before.
     const bool isBehind = !last.own.isEmpty() && !last.own.contains(last.identity);
     return !isBehind && isPresent(last.identity) && CloudParts().isWhole(last.identity);

@@ -140,13 +140,10 @@ CloudStorage::Restored CloudStorage::restoreFromCloud(
     const bool wasRestored = isLastBackupRestored();
     const auto restored = restoreBackup(collected.path, identity, missing, otherUser);
     note([&](LastBackup& last, const QString& digest) {
+        last.configuration = configurationDigest(BackupContents::localFolders());
         // Whoever has only a part wants the rest.
-        if (restored.isPart) {
-            last.configuration = digest;
-        } else {
-            last.configuration = configurationDigest(BackupContents::localFolders());
+        if (!restored.isPart)
             last.noteRestore(digest, present);
-        }
     });
     if (!restored.isPart) {
         setLastBackupAt(LastBackup::stored().madeAt);

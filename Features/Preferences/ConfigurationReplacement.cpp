@@ -213,7 +213,7 @@ Change changeOf(const QString& replaced, const QString& digest)
     const auto before = LastBackup::in(database).value_or(LastBackup());
     const auto now = LastBackup::stored();
     if (!before.part.isEmpty() && (before.part == now.identity || before.part == now.part)
-        && before.configuration == digestOfCopy(replaced, BackupContents::foldersOfUser()))
+        && before.configuration.startsWith(digestOfCopy(replaced, BackupContents::foldersOfUser())))
         return Change::RestOfBackup;
     return digest == configurationDigest(BackupContents::localFolders()) ? Change::None
                                                                          : Change::Other;

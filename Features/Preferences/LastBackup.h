@@ -16,8 +16,7 @@ struct LastBackup {
     /// The one that was made or restored last. See BackupContents. Empty when only a part of one
     /// was restored.
     QString identity;
-    /// The digest of what this computer had then, with a part only of what the user changes. Empty
-    /// when nobody knows.
+    /// The digest of what this computer had then, also with a part. Empty when nobody knows.
     QString configuration;
     /// When it was made.
     std::optional<QDateTime> madeAt;

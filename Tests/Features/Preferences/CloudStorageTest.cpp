@@ -2468,6 +2468,11 @@ return Tool
         mark("newer");
         QCOMPARE(restore(Missing::LeftOut), "");
         QVERIFY(!m_storage.lastBackupAt());
+
+        // Nor does it become one by itself, which others would take for the whole.
+        QCOMPARE(backUpAutomatically(), QStringList());
+        mark("changed");
+        QVERIFY(!backUpAutomatically().isEmpty());
         switchTo("A");
     }
 
