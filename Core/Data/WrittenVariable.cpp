@@ -80,9 +80,10 @@ std::optional<WrittenVariable> WrittenVariable::read(
         static const QRegularExpression escapedBlank(R"(\\( ))");
         variable.value = expanded(text, escapedBlank);
     } else {
-        // Here a note needs no space behind its mark.
-        static const QRegularExpression parts(R"re(;?\s+#.*|;$|"((?:\\.|[^"\\])*+)"|'([^']*)'|)re"
-                                              R"re(((?:(?!;?\s+#|;$)(?:\\.|[^"'\\]))++|.))re");
+        // Here a note needs no space behind its mark, and another command may follow.
+        static const QRegularExpression parts(
+            R"re(;?\s+#.*|;$|\s*&&.*|"((?:\\.|[^"\\])*+)"|'([^']*)'|)re"
+            R"re(((?:(?!;?\s+#|;$|\s*&&)(?:\\.|[^"'\\]))++|.))re");
         static const QRegularExpression escapedInQuotes(R"(\\([$`"\\]))");
         static const QRegularExpression escaped(R"(\\(.))");
         for (const auto& part : parts.globalMatch(text))

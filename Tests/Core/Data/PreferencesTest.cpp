@@ -168,7 +168,7 @@ private Q_SLOTS:
         const QString key(50000, 'x');
         QTest::newRow("a long key") << "export NAME=" + key << key;
         QTest::newRow("as one of several commands")
-            << "A=b && export A\nexport C=d && export NAME=$A/$C"
+            << "A=b && export A\nexport C=d && \\\nexport NAME=$A/$C && E=f"
             << "b/d";
         QTest::newRow("with a quote that nothing ends") << "NAME=\"a"
                                                         << "\"a";
