@@ -53,6 +53,14 @@ std::optional<QString> applicationAt(const QString& path)
     return canRun ? std::optional(path) : std::nullopt;
 }
 
+/// "PyCharm" is installed as "PyCharm Community Edition".
+bool isEditionOf(const QString& name, const DesktopEntry& entry)
+{
+    static const QRegularExpression edition("^ (Community|Professional|Ultimate)\\b");
+    return entry.name.startsWith(name, Qt::CaseInsensitive)
+        && edition.match(entry.name.sliced(name.size())).hasMatch();
+}
+
 std::optional<QString> applicationNamed(const QString& name, OpenWithAppLocator::Names names)
 {
     const auto entries = DesktopEntries::all();
@@ -74,6 +82,10 @@ std::optional<QString> applicationNamed(const QString& name, OpenWithAppLocator:
     const auto endOfId = [](const DesktopEntry& entry) { return entry.shortId().section('.', -1); };
     if (const auto path = firstWith(endOfId, Qt::CaseInsensitive))
         return path;
+    const auto edition = std::ranges::find_if(
+        entries, [&](const DesktopEntry& entry) { return isEditionOf(name, entry); });
+    if (edition != entries.end())
+        return edition->path;
     if (names == OpenWithAppLocator::Names::HereAndInEnglish)
         return std::nullopt;
     // The item may come from a computer with another language.

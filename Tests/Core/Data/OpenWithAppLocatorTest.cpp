@@ -39,6 +39,7 @@ private Q_SLOTS:
         const auto program = m_container.path("system/my");
         addEntry(apps + "quoted.desktop", "Name=Quoted\nExec='" + program + " editor' %F");
         addEntry(apps + "escaped.desktop", "Name=Escaped\nExec=" + program + "\\\\ editor %F");
+        addEntry(apps + "studio-ce.desktop", "Name=Studio Community Edition\nExec=sh %f");
         addEntry(apps + "missing.desktop", "Name=Missing\nExec=no-such-program %f");
         addEntry(apps + "removed.desktop", "Name=Removed\nExec=sh");
         addEntry("own/applications/removed.desktop", "Name=Removed\nExec=sh\nHidden=true");
@@ -76,6 +77,8 @@ private Q_SLOTS:
             apps + "org.example.Editor.desktop");
         row("name in any case", "app_name", "text editor", apps + "org.example.Editor.desktop");
         row("end of the id", "app_name", "editor", apps + "org.example.Editor.desktop");
+        row("edition of the application", "app_name", "Studio", apps + "studio-ce.desktop");
+        row("beginning of another name", "app_name", "Text", "");
         row("name of an action inside", "app_name", "Another name", "");
         row("id", "bundle_id", "org.example.Editor", apps + "org.example.Editor.desktop");
         row("id in a nested folder", "bundle_id", "kde-draw.desktop", apps + "kde/draw.desktop");
