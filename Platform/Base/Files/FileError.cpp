@@ -121,6 +121,9 @@ QString FileError::text() const
     case WriteOutOfSpace: return localized("磁盘空间不足，无法写入「%@」。", name);
     case WriteVolumeReadOnly: return localized("磁盘是只读的，不能写入、移走或删除「%@」。", name);
     case ReadUnknown:
+        // So the folders of servers that GNOME connects answer.
+        if (systemError == ENOSYS)
+            return localized("「%@」是链接，但服务器没有告知它指向哪里。", name);
         return isFailureOfDisk()
             ? localized("磁盘没有响应，无法读取「%@」。它可能已断开或损坏。", name)
             : localized("无法读取「%@」：%@", name, strerror(systemError));
