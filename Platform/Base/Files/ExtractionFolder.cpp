@@ -5,6 +5,7 @@
 #include "Platform/Base/Files/LinkMaking.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/WritingError.h"
+#include "Platform/Base/Files/WrittenFile.h"
 
 #include <array>
 #include <cerrno>
@@ -167,8 +168,7 @@ void ExtractionFolder::addFile(const Item& item, const Read& read)
             fail(item.name, errno);
         if (item.modified)
             futimens(file.number(), times(*item.modified).data());
-        // Only now some disks on a network tell that they are full.
-        return file.close() ? 0 : -1;
+        return closeWritten(file, folder, name) ? 0 : -1;
     });
 }
 
@@ -193,8 +193,7 @@ void ExtractionFolder::addHardLink(const Item& item, const QByteArray& existing)
     const auto place = find(item.name, true);
     const auto source = find(existing, false);
     replace(place, item.name, [&](int folder, const char* name) {
-        const int result
-            = linkat(source.folder.number(), source.name.constData(), folder, name, 0);
+        const int result = linkat(source.folder.number(), source.name.constData(), folder, name, 0);
         // So disks answer that know no such links.
         if (result != 0 && errno == EPERM)
             errno = EOPNOTSUPP;

@@ -6,6 +6,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/WritingError.h"
+#include "Platform/Base/Files/WrittenFile.h"
 
 #include <algorithm>
 #include <array>
@@ -140,11 +141,9 @@ void FileReplacement::finish()
                          : setMode(file, *m_oldMode));
     if (hasMode && m_keepsOwner)
         mendRules(file, m_owner, m_group);
-    // Only when the file is closed some disks on a network tell that they are full.
-    if (!hasMode || isLoss(fdatasync(file)) || !m_file.close()
-        || renameat(m_folder.number(), m_incomplete->name().constData(), m_folder.number(),
-               m_name.constData())
-            != 0)
+    const auto* incomplete = m_incomplete->name().constData();
+    if (!hasMode || isLoss(fdatasync(file)) || !closeWritten(m_file, m_folder.number(), incomplete)
+        || renameat(m_folder.number(), incomplete, m_folder.number(), m_name.constData()) != 0)
         fail(errno);
 }
 

@@ -18,6 +18,7 @@
 #include "Platform/Base/Files/TreeCopy.h"
 #include "Platform/Base/Files/TreeRemoval.h"
 #include "Platform/Base/Files/WritingError.h"
+#include "Platform/Base/Files/WrittenFile.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/WaitUntil.h"
 
@@ -259,7 +260,7 @@ void writeInPlace(const QString& path, const QByteArray& contents, int mode)
     if (!file && errno == EOPNOTSUPP && mode != O_APPEND)
         return Files::replaceContents(path, contents);
     const auto& write = mode == O_APPEND ? appendTo : replaceIn;
-    if (!file || !write(file, contents) || !file.close())
+    if (!file || !write(file, contents) || !closeWritten(file, AT_FDCWD, name.constData()))
         failToWrite(path, isNew);
 }
 
@@ -388,7 +389,8 @@ void Files::createFile(const QString& path, const QByteArray& contents, int mode
         const int systemError = errno;
         failToWrite(systemError == EACCES ? parentOf(path) : path, false, systemError);
     }
-    if (!file.write(contents.constData(), size_t(contents.size())) || !file.close())
+    if (!file.write(contents.constData(), size_t(contents.size()))
+        || !closeWritten(file, AT_FDCWD, target.constData()))
         failToWrite(path, true);
 }
 

@@ -13,6 +13,7 @@
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/UnheldError.h"
 #include "Platform/Base/Files/WritingError.h"
+#include "Platform/Base/Files/WrittenFile.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Outcome.h"
 #include "Platform/Base/Queues/WaitUntil.h"
@@ -22,13 +23,10 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <limits>
-#include <linux/magic.h>
 #include <linux/posix_acl.h>
 #include <memory>
 #include <sys/stat.h>
 #include <sys/statvfs.h>
-#include <sys/sysmacros.h>
-#include <sys/vfs.h>
 #include <sys/xattr.h>
 #include <unistd.h>
 #include <vector>
@@ -150,22 +148,12 @@ bool losesRights(int original, const struct stat& info, int copy)
     return true;
 }
 
-/// Programs that mount folders, such as encrypted ones, aren't asked to write all of it down.
-bool waitsOnlyForFiles(int folder)
-{
-    struct statfs disk;
-    struct stat info;
-    // Behind those with a disk of their own, the system does.
-    return fstatfs(folder, &disk) == 0 && disk.f_type == FUSE_SUPER_MAGIC
-        && fstat(folder, &info) == 0 && major(info.st_dev) == 0;
-}
-
 class Copier {
 public:
     Copier(TreeCopy::Owner owner, int destinationFolder, const CopyStep& step,
         std::vector<FileError>* leftOut)
         : m_owner(owner)
-        , m_waitsForEach(owner == TreeCopy::Owner::Kept && waitsOnlyForFiles(destinationFolder))
+        , m_isMounted(isMountedByProgram(destinationFolder))
         , m_step(step)
         , m_leftOut(leftOut)
     {
@@ -334,10 +322,9 @@ private:
             copyAroundHoles(source, from, destination, to);
         copyBytes(source, from, destination, to, std::numeric_limits<qint64>::max());
         finish(from, destination, to.number(), info, info.st_mode & 01777);
-        if (m_waitsForEach && isLoss(fsync(to.number())))
+        if (m_isMounted && m_owner == TreeCopy::Owner::Kept && isLoss(fsync(to.number())))
             destination.fail(Access::Writing);
-        // Only now some disks on a network tell that they are full.
-        if (!to.close())
+        if (!closeWritten(to, destination.folder, destination.name.constData(), m_isMounted))
             destination.fail(Access::Writing);
     }
 
@@ -444,7 +431,7 @@ private:
     }
 
     const TreeCopy::Owner m_owner;
-    const bool m_waitsForEach;
+    const bool m_isMounted;
     const CopyStep& m_step;
     std::vector<FileError>* const m_leftOut;
     CopiedItems m_copied;
@@ -486,7 +473,8 @@ bool areNamesOnDisk(int folder, const char* freeName)
     const FileDescriptor names(openat(folder, ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (names && isLoss(fsync(names.number())))
         return false;
-    if (!waitsOnlyForFiles(folder))
+    // Such programs aren't asked to write all of it down.
+    if (!isMountedByProgram(folder))
         return true;
     // With a new file the disk gets what has happened before.
     const FileDescriptor file(
