@@ -17,12 +17,14 @@
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ChildOutput.h"
 #include "Platform/Base/Processes/ProcessFacts.h"
+#include "Platform/Base/Processes/ProcessHandle.h"
 #include "Platform/Base/Processes/ProcessTree.h"
 #include "Platform/Base/Processes/ShellWord.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Values/UniqueId.h"
 
 #include <algorithm>
+#include <mutex>
 #include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
@@ -280,6 +282,30 @@ bool isScriptFile(const QString& path)
         || path.startsWith(sessionFolder() + folderPrefix);
 }
 
+QStringList scriptFilesOf(qint64 process)
+{
+    auto files = ProcessFacts::commandLine(process);
+    files.removeIf([](const QString& word) { return !isScriptFile(word); });
+    return files;
+}
+
+/// Whoever quit before the end of a script was told that it goes on.
+void bringOutOfEnded(const QStringList& scriptFolders)
+{
+    // The processes of a script often end at the same moment.
+    static std::mutex mutex;
+    std::scoped_lock lock(mutex);
+    QStringList inUse;
+    for (const auto process : ProcessFacts::all())
+        inUse += scriptFilesOf(process);
+    for (const auto& folder : scriptFolders) {
+        const bool isInUse = std::ranges::any_of(
+            inUse, [&](const QString& file) { return file.startsWith(folder + '/'); });
+        if (!isInUse && Files::isFolder(folder))
+            bringAllOut(folder, QDir::homePath(), Helper::LeftAlone);
+    }
+}
+
 }
 
 std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& info,
@@ -328,25 +354,26 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
 
 void ScriptExecutor::letOrphansFinish()
 {
-    const QDir folder(AppPaths::tmpDirectory());
     // Before the processes: a click that has started the program may just begin a script.
-    const auto names = folder.entryList({ folderPrefix.sliced(1) + '*' }, QDir::Dirs);
-    QStringList inUse;
+    const QDir parent(AppPaths::tmpDirectory());
+    auto folders = parent.entryList({ folderPrefix.sliced(1) + '*' }, QDir::Dirs);
+    for (auto& folder : folders)
+        folder = parent.filePath(folder);
     for (const auto process : ProcessFacts::all()) {
-        auto files = ProcessFacts::commandLine(process);
-        files.removeIf([](const QString& word) { return !isScriptFile(word); });
-        inUse += files;
-        if (!files.isEmpty() && !ProcessTree::includes(QCoreApplication::applicationPid(), process))
-            ChildOutput::takeOver(process);
+        if (scriptFilesOf(process).isEmpty()
+            || ProcessTree::includes(QCoreApplication::applicationPid(), process))
+            continue;
+        ChildOutput::takeOver(process);
+        const auto orphan = std::make_shared<FileDescriptor>(ProcessHandle::open(process));
+        if (!*orphan)
+            continue;
+        GlobalQueue::post([orphan, folders] {
+            constexpr std::chrono::milliseconds forever(-1);
+            ProcessHandle::hasEnded(*orphan, forever);
+            bringOutOfEnded(folders);
+        });
     }
-    for (const auto& name : names) {
-        const auto path = folder.filePath(name);
-        const bool isInUse = std::ranges::any_of(
-            inUse, [&](const QString& file) { return file.startsWith(path + '/'); });
-        // Whoever quit before the end of the script was told that it goes on.
-        if (!isInUse)
-            bringAllOut(path, QDir::homePath(), Helper::LeftAlone);
-    }
+    bringOutOfEnded(folders);
 }
 
 QString ScriptExecutor::interpreterName(const ScriptInfo& info)

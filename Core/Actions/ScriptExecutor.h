@@ -26,8 +26,8 @@ public:
         const std::optional<QString>& targetedURL, const QStringList& selectedItemURLs,
         const ExecuteBlock& executeBlock, ScriptExecutionService::Completion completion);
     /// Scripts run on when the program ends. After a kill they would wait for ever once nobody has
-    /// read much of their output. For the next start, which also finds what ended ones have put
-    /// beside themselves.
+    /// read much of their output. For the next start, which also finds what they have put beside
+    /// themselves, when they have ended.
     static void letOrphansFinish();
     /// What is going to run the script, in a word.
     static QString interpreterName(const ScriptInfo& info);

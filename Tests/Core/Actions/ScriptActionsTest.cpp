@@ -384,16 +384,14 @@ private Q_SLOTS:
         runProcessSync("/bin/bash",
             { "-c", "mkfifo out err; bash \"$0\" 1<>out 2<>err &", folder + "/script" }, folder);
         QTRY_VERIFY(Files::exists(folder + "/begun"));
-        ScriptExecutor::letOrphansFinish();
-        Files::createFile(folder + "/go", "");
-        QTRY_VERIFY(Files::exists(folder + "/end"));
-        QCOMPARE(systemText(folder + "/count"), "1000000");
-
         const auto home = qgetenv("HOME");
         const auto restore = qScopeGuard([&] { qputenv("HOME", home); });
         qputenv("HOME", pathBytes(container.path()));
-        QTRY_VERIFY((ScriptExecutor::letOrphansFinish(), !Files::exists(folder + "/count")));
-        QCOMPARE(systemText(container.path("count")), "1000000");
+        ScriptExecutor::letOrphansFinish();
+        QVERIFY(Files::exists(folder + "/begun"));
+        Files::createFile(folder + "/go", "");
+        QTRY_VERIFY(Files::exists(container.path("end")));
+        QTRY_COMPARE(systemText(container.path("count")), "1000000");
     }
 
     void noPanelCoversTheWindowsOfAScript_data() { cancelEndsTheScriptWithItsChildren_data(); }
