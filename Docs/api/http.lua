@@ -2,7 +2,7 @@
 
 ---Requests to the web, by http and https. Permission: `http`.
 ---
----Every status is an answer, 404 too: look at `status`. A `Failure` means that no complete answer came. Redirects are followed. Cookies are kept until the program ends, and **all plugins share them:** what one has logged in to, the requests of others reach, too. A request with a `Cookie` among its headers sends that one alone, and its answer leaves none. Where a server wants a login, user and password stand in the address: `app.url.build` puts them there. Without `https` others in the network can read them.
+---Every status is an answer, 404 too: look at `status`. A `Failure` means that no complete answer came. Only of servers that send neither `Content-Length` nor chunks, mostly small ones, nobody can tell whether they have broken off: there half a page counts as the whole one. Redirects are followed. Cookies are kept until the program ends, and **all plugins share them:** what one has logged in to, the requests of others reach, too. A request with a `Cookie` among its headers sends that one alone, and its answer leaves none. Where a server wants a login, user and password stand in the address: `app.url.build` puts them there. Without `https` others in the network can read them.
 ---
 ---Servers at home often have a certificate that nobody vouches for, and are refused. The machine trusts one that lies as `.crt` file in `/usr/local/share/ca-certificates`, after `sudo update-ca-certificates`.
 ---
