@@ -6,6 +6,7 @@
 #include "Core/UI/DropZoneView.h"
 #include "Core/UI/FormControls.h"
 #include "Core/UI/FormFieldContainer.h"
+#include "Platform/Base/Files/JoinedPath.h"
 #include "Platform/Base/Files/TypedPath.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -608,9 +609,9 @@ public:
     /// Nobody who reads the answer knows what a typed "~" means.
     std::optional<Value> value() const override
     {
-        // What was copied from elsewhere often has a space behind it.
         const auto text = typedText(*m_path);
-        return typedPath(m_path->isModified() ? text.trimmed() : text);
+        // What was copied from elsewhere often has a space behind it, or a slash.
+        return m_path->isModified() ? withoutLastSlash(typedPath(text.trimmed())) : typedPath(text);
     }
     void setValue(const Value& value) override
     {

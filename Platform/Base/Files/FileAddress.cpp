@@ -10,12 +10,10 @@ constexpr QStringView scheme = u"file://";
 
 std::optional<QString> decoded(QStringView encoded)
 {
-    auto path = pathText(QByteArray::fromPercentEncoding(encoded.toUtf8()));
+    const auto path = pathText(QByteArray::fromPercentEncoding(encoded.toUtf8()));
     if (path.contains(QChar::Null))
         return std::nullopt;
-    while (path.size() > 1 && path.endsWith('/'))
-        path.chop(1);
-    return path;
+    return withoutLastSlash(path);
 }
 
 }

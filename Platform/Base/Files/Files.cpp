@@ -10,6 +10,7 @@
 #include "Platform/Base/Files/HeldFolders.h"
 #include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/InsideFolder.h"
+#include "Platform/Base/Files/JoinedPath.h"
 #include "Platform/Base/Files/OtherCase.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/Places.h"
@@ -39,15 +40,7 @@ using Access = FileError::Access;
     throw FileError::fromSystem(access, systemError, path);
 }
 
-/// Without a slash at the end, which would lead through a link.
-QString itself(QString path)
-{
-    while (path.size() > 1 && path.endsWith('/'))
-        path.chop(1);
-    return path;
-}
-
-QByteArray encoded(const QString& path) { return pathBytes(itself(path)); }
+QByteArray encoded(const QString& path) { return pathBytes(withoutLastSlash(path)); }
 
 QString parentOf(const QString& path)
 {
@@ -396,7 +389,7 @@ void Files::createFile(const QString& path, const QByteArray& contents, int mode
 
 void Files::makeFolder(const QString& path, int mode)
 {
-    const auto folder = itself(path);
+    const auto folder = withoutLastSlash(path);
     // Such a path was never expanded. Whoever typed "rm -r ~" to be rid of the folder would delete
     // their home folder.
     if ((folder == "~" || folder.endsWith("/~")) && !isFolder(folder))
@@ -429,16 +422,18 @@ void Files::copy(const QString& source, const QString& destination)
 
 void Files::copy(const QString& source, const QString& destination, const CopyStep& step)
 {
-    refuseWayIntoItself(itself(source), itself(destination));
-    TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Caller, step);
+    refuseWayIntoItself(withoutLastSlash(source), withoutLastSlash(destination));
+    TreeCopy::run(
+        withoutLastSlash(source), withoutLastSlash(destination), TreeCopy::Owner::Caller, step);
 }
 
 std::vector<FileError> Files::copyWhatIsPossible(
     const QString& source, const QString& destination, const CopyStep& step)
 {
-    refuseWayIntoItself(itself(source), itself(destination));
+    refuseWayIntoItself(withoutLastSlash(source), withoutLastSlash(destination));
     std::vector<FileError> leftOut;
-    TreeCopy::run(itself(source), itself(destination), TreeCopy::Owner::Caller, step, &leftOut);
+    TreeCopy::run(withoutLastSlash(source), withoutLastSlash(destination), TreeCopy::Owner::Caller,
+        step, &leftOut);
     return leftOut;
 }
 
@@ -454,12 +449,13 @@ void Files::move(const QString& source, const QString& destination, const CopySt
             AT_FDCWD, encoded(source).constData(), AT_FDCWD, encoded(destination).constData()))
         return;
     const int systemError = errno;
-    if (systemError == EEXIST && renameInCase(itself(source), itself(destination)))
+    if (systemError == EEXIST
+        && renameInCase(withoutLastSlash(source), withoutLastSlash(destination)))
         return;
-    refuseWayIntoItself(itself(source), itself(destination));
+    refuseWayIntoItself(withoutLastSlash(source), withoutLastSlash(destination));
     // The message names the item that lacks the right.
     if (systemError == EACCES || systemError == EPERM)
-        TreeRemoval::requireRights(itself(source));
+        TreeRemoval::requireRights(withoutLastSlash(source));
     if (systemError != EXDEV && !isTaken(source))
         fail(Access::Writing, source, systemError);
     if (systemError != EXDEV)
@@ -469,14 +465,14 @@ void Files::move(const QString& source, const QString& destination, const CopySt
     const RunningCopies::Entry running;
     // Each of the steps takes its time.
     const HeldFolders held({ source });
-    const auto original = held.wayTo(itself(source));
+    const auto original = held.wayTo(withoutLastSlash(source));
     const auto copied = held.go([&] {
         // Before the copy: a move that fails at the end would leave the item in both places.
         TreeRemoval::requireRights(original);
-        return TreeCopy::run(original, itself(destination), TreeCopy::Owner::Kept, step);
+        return TreeCopy::run(original, withoutLastSlash(destination), TreeCopy::Owner::Kept, step);
     });
     try {
-        removeOriginal(original, itself(destination), copied);
+        removeOriginal(original, withoutLastSlash(destination), copied);
     } catch (const FileError& error) {
         if (error.systemError == EINPROGRESS)
             fail(Access::Writing, source, EINPROGRESS);

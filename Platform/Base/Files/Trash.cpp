@@ -174,9 +174,7 @@ QString Trash::take(const QString& path)
     Files::requiredAttributes(path);
     Places().refuseMove(path);
     // The item itself may be a link, the way to it has none.
-    auto item = absolutePath(path);
-    while (item.size() > 1 && item.endsWith('/'))
-        item.chop(1);
+    auto item = withoutLastSlash(absolutePath(path));
     const auto name = item.section('/', -1);
     // A list of all names in a folder has both, and the folder itself would go.
     if (name == "." || name == "..")

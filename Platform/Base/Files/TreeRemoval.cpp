@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FolderReader.h"
+#include "Platform/Base/Files/JoinedPath.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/Places.h"
 
@@ -69,10 +70,7 @@ void TreeRemoval::run(const QString& path, const Step& step)
 {
     if (!Files::isTaken(path))
         throw FileError::fromSystem(Access::Writing, errno, path);
-    auto item = pathBytes(path);
-    // It would lead through a link.
-    while (item.size() > 1 && item.endsWith('/'))
-        item.chop(1);
+    const auto item = pathBytes(withoutLastSlash(path));
     // The system refuses these folders, too, but only when all that was in them has gone.
     const auto name = item.mid(item.lastIndexOf('/') + 1);
     if (name == "." || name == "..")

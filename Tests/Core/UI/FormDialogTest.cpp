@@ -214,7 +214,7 @@ private Q_SLOTS:
         row("folder", R"("type": "folder", "default": "/x")", R"("/x")", choose("/a"), R"("/a")");
         row(
             "typed path", R"("type": "folder")", R"("")",
-            [](const Form& form) { replaceText(control<QLineEdit>(form), "~root/a"); },
+            [](const Form& form) { replaceText(control<QLineEdit>(form), "~root/a/"); },
             R"("/root/a")");
         row(
             "path copied on a desktop", R"("type": "folder")", R"("")",
