@@ -26,9 +26,10 @@ constexpr int slowestStep = 5;
 /// Nobody wants to hold a row for half a minute until it has passed hundreds of others.
 constexpr int fastestStep = 24;
 constexpr int stepsUntilFaster = 5;
-/// Of a row's height, above and below the part that means the row itself.
+/// Of a row's height, above and below the part that means the row itself. One that can hold nothing
+/// has no such part: people aim for its middle, too.
 constexpr double gapOfGroup = 0.25;
-constexpr double gapOfPlainRow = 0.375;
+constexpr double gapOfPlainRow = 0.5;
 
 }
 
@@ -194,7 +195,7 @@ MenuDesignerOutline::Place MenuDesignerOutline::placeAt(const QPoint& pointer) c
     const auto depth = double(pointer.y() - rect.top()) / rect.height();
     if (depth < gap)
         return gapBetween(indexAbove(row), row, pointer.x());
-    if (depth > 1 - gap)
+    if (depth >= 1 - gap)
         return gapBetween(row, indexBelow(row), pointer.x());
     return { row, onTheRow };
 }

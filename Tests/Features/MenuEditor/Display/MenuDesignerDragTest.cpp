@@ -21,7 +21,8 @@ namespace {
 
 /// One that doesn't fit into its view.
 struct LongMenu {
-    LongMenu()
+    explicit LongMenu(const QString& letters = LongMenu::letters)
+        : items(letters, MenuDisplayType::ContextMenu)
     {
         designer.setDataSource(items.source);
         designer.setGeometry(200, 200, 400, 400);
@@ -32,7 +33,7 @@ struct LongMenu {
     QPoint edge() const { return { 60, outline->viewport()->height() - 5 }; }
 
     static constexpr auto letters = "abcdefghijklmnop";
-    const LetteredMenu items { letters, MenuDisplayType::ContextMenu };
+    const LetteredMenu items;
     MenuDesignerView designer { MenuDisplayType::ContextMenu };
     QTreeView* const outline = designer.findChild<QTreeView*>();
 };
@@ -63,7 +64,7 @@ private Q_SLOTS:
                                              << "G(xyb)acd" << false;
         QTest::newRow("onto a plain row") << "b"
                                           << "onto d"
-                                          << "G(xy)abcd" << false;
+                                          << "G(xy)acdb" << false;
         QTest::newRow("over a text field") << "G"
                                            << "field"
                                            << "abcd" << true;
@@ -122,21 +123,17 @@ private Q_SLOTS:
 
     void rowsAreReleasedWhereTheListHasScrolledTo()
     {
-        LongMenu menu;
+        LongMenu menu("G(abcdefghijklmn)op");
         QVERIFY(QTest::qWaitForWindowActive(&menu.designer, patience));
 
-        // The pointer comes to rest on the middle of a row, where nothing can be put.
-        auto* outline = menu.outline;
-        const auto edge = menu.edge();
-        const auto middle = outline->visualRect(outline->indexAt(edge)).center().y();
-        auto* bar = outline->verticalScrollBar();
-        bar->setValue(middle - edge.y() + outline->visualRect(outline->indexAt(edge)).height());
-        QVERIFY(bar->value() < bar->maximum());
-        const QPoint start(60, outline->viewport()->height() / 2);
-        const auto moved = outline->indexAt(start).data().toString();
-        drag(outline->viewport()->mapToGlobal(start), outline->viewport()->mapToGlobal(edge),
-            { "sleep", "1" });
-        QCOMPARE(menu.items.letters(), QString(LongMenu::letters).remove(moved) + moved);
+        // The pointer comes to rest on a row of the group itself, where it can't go.
+        auto* viewport = menu.outline->viewport();
+        menu.outline->expandAll();
+        QVERIFY(menu.outline->indexAt(menu.edge()).parent().isValid());
+        const auto group = menu.outline->visualRect(menu.outline->model()->index(0, 0));
+        drag(viewport->mapToGlobal(QPoint(60, group.center().y())),
+            viewport->mapToGlobal(menu.edge()), { "sleep", "1" });
+        QCOMPARE(menu.items.letters(), "opG(abcdefghijklmn)");
     }
 
     void rowsOfALongListAreOnlyRemovedBeyondItsWindow()
