@@ -195,7 +195,8 @@ void checkScript(const Plugin& plugin)
             if (api->dialogs()->areOpen() || bringPluginConsentToFront(plugin.id))
                 throw AppError("TrialPlugin", 1,
                     "The script asks something while it is being loaded. The place for questions "
-                    "is onLoad.");
+                    "is onLoad. Functions called 'create' and 'new' load the plugin, too: give "
+                    "yours another name.");
         }
         throw AppError("TrialPlugin", 1, "The script takes too long to load.");
     });
