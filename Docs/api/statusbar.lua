@@ -10,7 +10,7 @@ app.statusbar = {}
 
 ---@class app.statusbar.Options
 ---@field title? string|number beside the icon, or alone. **Many panels, such as Xfce's, have room for one of them**: with an icon it stands in the tooltip there. A title that is too long for its place ends in “…”, and the tooltip has all of it
----@field icon? string a drawing, `"sf:star"`, or the whole path of a square picture. **Of a picture only its shape counts**: what isn't transparent takes the panel's colour
+---@field icon? string a drawing, `"sf:star"`, or the whole path of a square picture; others are squeezed into a square. **Of a picture only its shape counts**: what isn't transparent takes the panel's colour
 ---@field tooltip? string
 
 ---Puts an item into the panel. A click does nothing until it has a menu.
