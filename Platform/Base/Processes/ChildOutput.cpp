@@ -9,6 +9,7 @@
 #include <mutex>
 #include <poll.h>
 #include <set>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <vector>
 
@@ -106,6 +107,19 @@ ChildProcess::Result ChildOutput::read()
         // A negative number is skipped by poll.
         waiting[index].fd = -1;
     };
+    /// Answers how many bytes that were.
+    const auto readSome = [&](size_t index) {
+        auto& contents = m_pipes[index].contents;
+        const auto count = ::read(waiting[index].fd, buffer.data(), buffer.size());
+        // Without a reader the child would end in the middle of its work.
+        if (count > 0 && contents.size() > ChildProcess::largestOutput)
+            result.isOutputCut = true;
+        else if (count > 0)
+            contents.append(buffer.data(), count);
+        else if (count == 0 || errno != EINTR)
+            closePipe(index);
+        return count;
+    };
     while (waiting[0].fd >= 0 || waiting[1].fd >= 0) {
         const auto timeLeft
             = end ? std::chrono::ceil<std::chrono::milliseconds>(*end - steady_clock::now()) : -1ms;
@@ -118,18 +132,17 @@ ChildProcess::Result ChildOutput::read()
             waiting[2].fd = -1;
         }
         for (size_t index = 0; index < m_pipes.size(); ++index) {
-            if (waiting[index].fd < 0 || waiting[index].revents == 0)
-                continue;
-            auto& contents = m_pipes[index].contents;
-            const auto count = ::read(waiting[index].fd, buffer.data(), buffer.size());
-            // Without a reader the child would end in the middle of its work.
-            if (count > 0 && contents.size() > ChildProcess::largestOutput)
-                result.isOutputCut = true;
-            else if (count > 0)
-                contents.append(buffer.data(), count);
-            else if (count == 0 || errno != EINTR)
-                closePipe(index);
+            if (waiting[index].fd >= 0 && waiting[index].revents != 0)
+                readSome(index);
         }
+    }
+    // On a busy machine the time can be over before all is read that has come.
+    for (size_t index = 0; index < m_pipes.size(); ++index) {
+        int left = 0;
+        if (waiting[index].fd >= 0)
+            ioctl(waiting[index].fd, FIONREAD, &left);
+        while (left > 0 && poll(&waiting[index], 1, 0) > 0)
+            left -= int(readSome(index));
     }
     {
         std::scoped_lock lock(lastingOutputs().mutex);
