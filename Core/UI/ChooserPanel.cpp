@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <iterator>
 #include <QHBoxLayout>
 #include <QKeyEvent>
 #include <QLabel>
@@ -22,6 +23,7 @@
 #include <QScreen>
 #include <QStyledItemDelegate>
 #include <QVBoxLayout>
+#include <utility>
 
 namespace {
 
@@ -183,19 +185,27 @@ QList<int> ChooserPanel::selectedPositions() const
     return positions;
 }
 
-/// What the user has selected stays so until the search hides it. Then the first item that was
-/// found is selected, so that Return chooses it.
+/// What the user has selected stays so while it is shown. When the search hides all of it, the first
+/// item that was found is selected, so that Return chooses it.
 void ChooserPanel::search(const QString& query)
 {
     auto selected = selectedPositions();
     if (selected == m_found)
         selected.clear();
+    selected += std::exchange(m_hidden, {});
+    std::ranges::sort(selected);
     m_items->search(query);
     QItemSelection selection;
+    QList<int> shown;
     for (int row = 0; row < m_items->rowCount() && !selected.isEmpty(); ++row) {
-        if (std::ranges::binary_search(selected, m_items->position(row)))
-            selection.append(QItemSelectionRange(m_items->index(row)));
+        const int position = m_items->position(row);
+        if (!std::ranges::binary_search(selected, position))
+            continue;
+        selection.append(QItemSelectionRange(m_items->index(row)));
+        shown.append(position);
     }
+    if (m_list->selectionMode() != QAbstractItemView::SingleSelection)
+        std::ranges::set_difference(selected, shown, std::back_inserter(m_hidden));
     m_found.clear();
     if (selection.isEmpty() && !query.isEmpty() && m_items->rowCount() > 0) {
         selection.append(QItemSelectionRange(m_items->index(0)));
@@ -225,6 +235,8 @@ void ChooserPanel::prepareClick(const QMouseEvent& click)
     if (click.modifiers() & Qt::ControlModifier && selectedPositions() == m_found)
         m_list->clearSelection();
     m_found.clear();
+    if (!(click.modifiers() & Qt::ControlModifier))
+        m_hidden.clear();
 }
 
 bool ChooserPanel::eventFilter(QObject* object, QEvent* event)
@@ -238,6 +250,8 @@ bool ChooserPanel::eventFilter(QObject* object, QEvent* event)
     const bool isReturn = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
     if (isReturn && !m_list->selectionModel()->hasSelection())
         return true;
+    if (object == m_list && movesThroughList(key))
+        m_hidden.clear();
     if (object == m_list && isForSearchField(key)) {
         m_searchField->setFocus(Qt::OtherFocusReason);
         m_searchField->event(event);

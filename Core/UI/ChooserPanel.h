@@ -33,4 +33,6 @@ private:
     QLabel* m_nothingFound;
     /// The selection, if the search has made it.
     QList<int> m_found;
+    /// Where several can be selected, those that come back when the search shows them again.
+    QList<int> m_hidden;
 };

@@ -319,6 +319,25 @@ private Q_SLOTS:
             },
             "好", R"([{"extra":[1],"subText":"an apple pie","text":"Cake"}])");
         row(
+            "chosen before the search, too", ", { multiSelect = true }",
+            [select](QLineEdit& search, QListView& list) {
+                select(list, 0);
+                QTest::keyClicks(&search, "bre");
+                select(list, 0);
+                search.clear();
+            },
+            "好", R"([{"text":"Apple"},{"id":7,"text":"Bread"}])");
+        row(
+            "another one chosen instead", ", { multiSelect = true }",
+            [select](QLineEdit& search, QListView& list) {
+                select(list, 0);
+                QTest::keyClicks(&search, "bre");
+                QTest::mouseClick(list.viewport(), Qt::LeftButton, {},
+                    list.visualRect(list.model()->index(0, 0)).center());
+                search.clear();
+            },
+            "好", R"([{"id":7,"text":"Bread"}])");
+        row(
             "known by its whole text", "",
             [](QLineEdit&, QListView& list) {
                 const auto& items = *list.model();
