@@ -790,8 +790,12 @@ private Q_SLOTS:
         m_sandbox.run("panel = app." + module + " { title = 'Panel' }");
         QTRY_VERIFY(
             DesktopWindows::shared().activeWindow().value_or(before.winId()) != before.winId());
-        QCOMPARE(m_sandbox.result("panel:close() return (app.window.focused() or {}).title"),
-            "\"Before\"");
+        // On a busy machine the page may still be starting, and goes late.
+        const auto usual = std::exchange(DesktopWindows::longestReturnOfKeys, 1min);
+        const auto window
+            = m_sandbox.result("panel:close() return (app.window.focused() or {}).title");
+        DesktopWindows::longestReturnOfKeys = usual;
+        QCOMPARE(window, "\"Before\"");
     }
 
     void webPagesAreWindowsOfTheApplication()

@@ -156,9 +156,8 @@ void DesktopWindows::awaitScreenBehindClosed()
             std::max(latestClosing.load(), latestMenu.load()) + longestFading);
 }
 
-std::chrono::milliseconds DesktopWindows::longestReturnOfKeys()
+std::chrono::milliseconds DesktopWindows::timeForReturnOfKeys()
 {
-    constexpr auto longest = std::chrono::seconds(1);
     return std::chrono::duration_cast<std::chrono::milliseconds>(
-        latestClosing.load() + longest - Clock::now());
+        latestClosing.load() + longestReturnOfKeys - Clock::now());
 }

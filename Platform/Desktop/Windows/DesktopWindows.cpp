@@ -263,7 +263,7 @@ public:
         if (!display)
             return std::nullopt;
         const bool mayWait = !MainQueue::isCurrent();
-        const auto limit = mayWait ? longestReturnOfKeys() : std::chrono::milliseconds(0);
+        const auto limit = mayWait ? timeForReturnOfKeys() : std::chrono::milliseconds(0);
         WindowId window = 0;
         waitUntil(limit, [&] {
             window = display->activeWindow();

@@ -44,6 +44,8 @@ public:
     /// The one that has the keys. When a dialog of ours closes, the window behind it gets them a
     /// moment later: all threads but the main one wait for that.
     virtual std::optional<WindowId> activeWindow() = 0;
+    /// So long at most, since there may be no window behind it.
+    static inline std::chrono::milliseconds longestReturnOfKeys = std::chrono::seconds(1);
     /// Does its program get round to what is typed there? Waits for the answer.
     virtual bool isAnswering(WindowId window, std::chrono::milliseconds longestWait) = 0;
     virtual void activate(WindowId window) = 0;
@@ -105,7 +107,7 @@ protected:
     static void activateInTurn(WindowId window);
     /// How long the keys of a dialog that has just closed may still be on their way; below 0 when
     /// they have arrived.
-    static std::chrono::milliseconds longestReturnOfKeys();
+    static std::chrono::milliseconds timeForReturnOfKeys();
     /// See `noteClosing`.
     static WindowId latestClosingPage();
 };
