@@ -31,11 +31,15 @@ QPointF growthBefore(WindowAnchor anchor)
 
 const auto animationName = QStringLiteral("DynamicWindowSizeManager");
 
-/// Brings a change that is still under way to its end.
-void finishAnimation(QWidget& window)
+QVariantAnimation* animationOf(const QWidget& window)
 {
-    if (auto* running
-        = window.findChild<QVariantAnimation*>(animationName, Qt::FindDirectChildrenOnly))
+    return window.findChild<QVariantAnimation*>(animationName, Qt::FindDirectChildrenOnly);
+}
+
+/// Brings a change that is still under way to its end.
+void finishAnimation(const QWidget& window)
+{
+    if (auto* running = animationOf(window))
         running->setCurrentTime(running->duration());
 }
 
@@ -108,4 +112,9 @@ void DynamicWindowSizeManager::resize(
     window.setMinimumSize(provider.minimumContentSize() + around);
     if (provider.maximumContentSize().width() < QWIDGETSIZE_MAX)
         window.setMaximumSize(provider.maximumContentSize() + around);
+}
+
+bool DynamicWindowSizeManager::isResizing(const QWidget& window)
+{
+    return animationOf(window) != nullptr;
 }

@@ -24,4 +24,6 @@ public:
         WindowAnchor anchor = WindowAnchor::TopLeft);
     /// Sets the window's limits too.
     static void resize(QWidget& window, const DynamicWindowSizeProvider& provider, bool animated);
+    /// Is the window still on its way?
+    static bool isResizing(const QWidget& window);
 };

@@ -467,6 +467,8 @@ private Q_SLOTS:
         }
         QCoreApplication::processEvents();
         const auto height = window.height();
+        // Now the end of one change of size falls into the next but one.
+        QTest::qWait(200);
         settings.showAboutPane();
         QTRY_VERIFY(window.height() < height);
         settings.showGeneralPane();

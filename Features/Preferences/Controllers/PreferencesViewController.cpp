@@ -92,9 +92,9 @@ bool PreferencesViewController::eventFilter(QObject* watched, QEvent* event)
     if (scrollArea && event->type() == QEvent::Resize && scrollArea->height() >= m_paneHeight) {
         // At the end of its way the window may be a little too low for a moment.
         constexpr auto endOfResizing = std::chrono::milliseconds(300);
-        MainQueue::postAfter(this, endOfResizing, [this, scrollArea, height = m_paneHeight] {
-            // Else the window grows on, for another pane.
-            if (m_paneHeight == height)
+        MainQueue::postAfter(this, endOfResizing, [this, scrollArea] {
+            // Else it grows anew, after a short look at another pane, and this comes again.
+            if (!DynamicWindowSizeManager::isResizing(m_window))
                 scrollArea->setVerticalScrollBarPolicy(Qt::ScrollBarAsNeeded);
         });
     }
