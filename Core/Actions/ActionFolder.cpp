@@ -2,14 +2,26 @@
 
 #include "Core/Actions/DisplayTitle.h"
 #include "Core/Actions/MenuActionError.h"
+#include "Core/Actions/ResultFolder.h"
 #include "Core/Data/MenuContext.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/Programs/FileManagers.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <QFileInfo>
+
+namespace {
+
+bool canSelectInOpenWindows()
+{
+    const auto host = FileManagers::hostBehind(FileManagers::ofThisDesktop());
+    return !host || (host->program != "nemo" && host->program != "caja");
+}
+
+}
 
 QString actionFolder(const MenuContext& context)
 {
@@ -62,10 +74,12 @@ void selectInClickedWindow(const QStringList& made, const MenuContext& context)
     });
 }
 
-void showNewItem(const QString& path, const MenuContext& context)
+void showNewItem(const MenuItem& item, const QString& path, const MenuContext& context)
 {
-    if (context.isDirectoryShown)
+    if (!context.isDirectoryShown)
+        MainQueue::post([path] { Workspace::shared().reveal({ path }); });
+    else if (canSelectInOpenWindows())
         selectInClickedWindow({ path }, context);
     else
-        MainQueue::post([path] { Workspace::shared().reveal({ path }); });
+        tellOfNewItem(item, path);
 }

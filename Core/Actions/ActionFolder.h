@@ -31,4 +31,4 @@ void selectInClickedWindow(const QStringList& made, const MenuContext& context);
 
 /// Selects a new item in the window of the click. One that doesn't show the folder, such as a list
 /// of found files, leaves that to another window.
-void showNewItem(const QString& path, const MenuContext& context);
+void showNewItem(const MenuItem& item, const QString& path, const MenuContext& context);

@@ -141,7 +141,7 @@ QString makeNewFolder(const MenuItem& item, const MenuContext& context)
             });
         });
     });
-    showNewItem(path, context);
+    showNewItem(item, path, context);
     return path;
 }
 
@@ -172,7 +172,7 @@ QString pasteImage(const MenuItem& item, const MenuContext& context)
     const auto path = makeAtFreePath(
         [&] { return uniqueDestinationPath(folder + '/' + localized("粘贴的图片") + ".png"); },
         [&](const QString& path) { Files::createFile(path, png); });
-    showNewItem(path, context);
+    showNewItem(item, path, context);
     return path;
 }
 

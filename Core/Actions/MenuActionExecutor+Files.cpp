@@ -172,7 +172,7 @@ void MenuActionExecutor::executeNewFileAction(
     const auto finish = [=, this](const Outcome<void>& outcome) {
         // A file manager that selects it comes to the front, also before the application.
         if (outcome && !item.openAfterCreate)
-            showNewItem(*path, context);
+            showNewItem(item, *path, context);
         const auto name = QFileInfo(*path).fileName();
         if (outcome && item.openAfterCreate && !Workspace::shared().open(*path)) {
             return completion(

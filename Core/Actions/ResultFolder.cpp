@@ -10,6 +10,8 @@
 #include "Platform/Desktop/Programs/Workspace.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
 
+#include <QDir>
+
 namespace {
 
 std::function<void()> showing(const QStringList& made, const QString& folder)
@@ -49,6 +51,22 @@ void showInFolder(const MenuItem& item, const QStringList& made, const QString& 
                      .body = localized("已经放进「%@」，点击可以显示。",
                          folder.section('/', -1, -1, QString::SectionSkipEmpty)) },
                 show);
+    });
+}
+
+void tellOfNewItem(const MenuItem& item, const QString& path)
+{
+    // Hidden ones have a notification of their own.
+    const QFileInfo made(path);
+    if (tellsOfItsEnd(item) || made.isHidden())
+        return;
+    GlobalQueue::post([title = displayTitle(item), path, made] {
+        constexpr int mostInSight = 20;
+        if (made.dir().count() > mostInSight)
+            post({ .title = title,
+                     .body = localized("已创建「%@」，点击可以显示。", made.fileName()),
+                     .staysInList = false },
+                showing({ path }, {}));
     });
 }
 

@@ -47,6 +47,33 @@
 using namespace std::chrono_literals;
 using Reason = MenuActionError::Reason;
 
+namespace {
+
+/// Has this file manager for as long as the answer lives.
+[[nodiscard]] auto desktopWith(const QByteArray& program, ActionRunner& actions)
+{
+    actions.folder("config/xfce4");
+    actions.file("config/xfce4/helpers.rc", "FileManager=" + program);
+    actions.folder("data/applications");
+    actions.file("data/applications/files.desktop",
+        "[Desktop Entry]\nType=Application\nName=Files\nExec=" + program
+            + "\nMimeType=inode/directory;\nCategories=FileManager;\n");
+    const QMap<const char*, QByteArray> variables { { "XDG_CURRENT_DESKTOP", "XFCE" },
+        { "XDG_CONFIG_HOME", actions.path("config").toUtf8() },
+        { "XDG_DATA_HOME", actions.path("data").toUtf8() } };
+    QMap<const char*, QByteArray> previous;
+    for (const auto& [name, value] : variables.asKeyValueRange()) {
+        previous[name] = qgetenv(name);
+        qputenv(name, value);
+    }
+    return qScopeGuard([previous] {
+        for (const auto& [name, value] : previous.asKeyValueRange())
+            value.isNull() ? qunsetenv(name) : qputenv(name, value);
+    });
+}
+
+}
+
 /// What the file actions leave on the disk.
 class FileActionsTest : public QObject {
     Q_OBJECT
@@ -871,25 +898,7 @@ private Q_SLOTS:
     {
         QFETCH(bool, isCut);
         ActionRunner actions;
-        const QByteArray program = QTest::currentDataTag();
-        actions.folder("config/xfce4");
-        actions.file("config/xfce4/helpers.rc", "FileManager=" + program);
-        actions.folder("data/applications");
-        actions.file("data/applications/files.desktop",
-            "[Desktop Entry]\nType=Application\nName=Files\nExec=" + program
-                + "\nMimeType=inode/directory;\nCategories=FileManager;\n");
-        const QMap<const char*, QByteArray> variables { { "XDG_CURRENT_DESKTOP", "XFCE" },
-            { "XDG_CONFIG_HOME", actions.path("config").toUtf8() },
-            { "XDG_DATA_HOME", actions.path("data").toUtf8() } };
-        QMap<const char*, QByteArray> previous;
-        for (const auto& [name, value] : variables.asKeyValueRange()) {
-            previous[name] = qgetenv(name);
-            qputenv(name, value);
-        }
-        const auto restore = qScopeGuard([&] {
-            for (const auto& [name, value] : previous.asKeyValueRange())
-                value.isNull() ? qunsetenv(name) : qputenv(name, value);
-        });
+        const auto desktop = desktopWith(QTest::currentDataTag(), actions);
 
         if (!isCut)
             actions.alerts.answerNext("好");
@@ -914,6 +923,7 @@ private Q_SLOTS:
     void whatIsNewIsSelectedInTheWindowOfTheClick()
     {
         ActionRunner actions;
+        const auto desktop = desktopWith("thunar", actions);
         actions.isFolderShown = true;
         MenuItem text("Text", ActionType::newFile);
         text.actionTarget = "Text.txt";
@@ -928,6 +938,19 @@ private Q_SLOTS:
             QVERIFY(actions.run(item, { actions.path("a") }));
             QTRY_COMPARE(actions.workspace.lastCall(), "select " + actions.path(name));
         }
+    }
+
+    void whatIsNewIsNamedWhereNothingCanSelectIt()
+    {
+        ActionRunner actions;
+        const auto desktop = desktopWith("nemo", actions);
+        actions.isFolderShown = true;
+        for (int number = 0; number < 20; ++number)
+            actions.file(QString::number(number));
+        QVERIFY(actions.run(builtin(BuiltinOperation::newFolder)));
+        QTRY_COMPARE(actions.notifications.posted().size(), 1);
+        actions.notifications.click(actions.notifications.posted().first().identifier);
+        QTRY_COMPARE(actions.workspace.lastCall(), "reveal " + actions.path("未命名文件夹"));
     }
 
     void newFoldersAreSelected()
