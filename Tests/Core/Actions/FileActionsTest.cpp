@@ -947,7 +947,9 @@ private Q_SLOTS:
         actions.isFolderShown = true;
         for (int number = 0; number < 20; ++number)
             actions.file(QString::number(number));
-        QVERIFY(actions.run(builtin(BuiltinOperation::newFolder)));
+        auto newFolder = builtin(BuiltinOperation::newFolder);
+        newFolder.notifyType = NotifyType::none;
+        QVERIFY(actions.run(newFolder));
         QTRY_COMPARE(actions.notifications.posted().size(), 1);
         actions.notifications.click(actions.notifications.posted().first().identifier);
         QTRY_COMPARE(actions.workspace.lastCall(), "reveal " + actions.path("未命名文件夹"));
