@@ -6,6 +6,7 @@
 #include "Tests/Support/Processes.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <QDBusArgument>
 #include <QDBusConnection>
 #include <QDBusMessage>
@@ -107,9 +108,13 @@ QRect settledPlace(const Element& element)
 QString DesktopUser::xdotool(const QStringList& arguments)
 {
     QProcess process;
-    process.setProcessChannelMode(QProcess::ForwardedErrorChannel);
     process.start("xdotool", arguments);
     process.waitForFinished(patience);
+    const auto errors = process.readAllStandardError();
+    // A search finds nothing when some other window closes meanwhile.
+    if (arguments.first() == "search" && errors.contains("BadWindow"))
+        return xdotool(arguments);
+    std::fputs(errors.constData(), stderr);
     return QString::fromUtf8(process.readAllStandardOutput()).trimmed();
 }
 

@@ -63,7 +63,6 @@ public:
         return exitCode();
     }
 
-    /// Sometimes misses it: a search finds nothing when some other window closes meanwhile.
     bool showsWindow() const
     {
         return !xdotool({ "search", "--all", "--onlyvisible", "--pid",
