@@ -36,6 +36,9 @@ public:
             return;
         if (questionBefore.isEmpty())
             return QDialog::reject();
+        // A key may be pressed again before the question is there.
+        if (std::exchange(m_isAsking, true))
+            return;
         const Alert alert {
             .message = questionBefore,
             .detail = localized("它还在执行。以后要停止它，请选择「窗口 → 前置全部窗口」。"),
@@ -45,6 +48,7 @@ public:
             .warnsOfLoss = true,
         };
         alert.ask(this, [this](int button) {
+            m_isAsking = false;
             if (button == 0)
                 return QDialog::reject();
             isPutAway = true;
@@ -71,6 +75,7 @@ public:
 
 private:
     bool m_isClosable;
+    bool m_isAsking = false;
 };
 
 ProgressDialogController::ProgressDialogController(
