@@ -97,10 +97,13 @@ void AppDelegate::applicationDidFinishLaunching()
     Analytics::start();
     followTerminationSignals([this] { terminate(); });
     m_activation = DistributedNotificationCenter::shared().observe(
-        Notifications::activateInstance, [this](const Notification&) {
-            UserRequest::note();
-            showMainWindow();
-            Alert::bringOpenToFront();
+        Notifications::activateInstance, [this, latest = Value()](const Notification& call) mutable {
+            // Again, it would hide what has come with the window.
+            if (std::exchange(latest, call.info) != call.info) {
+                UserRequest::note();
+                showMainWindow();
+                Alert::bringOpenToFront();
+            }
             DistributedNotificationCenter::shared().post(Notifications::instanceActivated);
         });
     setupMainMenu();
