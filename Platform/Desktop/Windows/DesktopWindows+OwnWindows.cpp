@@ -261,7 +261,9 @@ void bringBackFromBehind(QWidget& window, UserRequest::Clock::time_point request
     if (UserRequest::Clock::now() - request > longestDoubleClick)
         return;
     MainQueue::postAfter(&window, StrayClicks::unreadTime, [&window, request] {
-        const bool isBehind = window.isVisible() && !window.isActiveWindow();
+        // A busy program hears late that it has the keys.
+        const bool isBehind = window.isVisible() && !window.isActiveWindow()
+            && DesktopWindows::shared().activeWindow() != window.winId();
         const bool isNextAnswerThere = qobject_cast<QDialog*>(QApplication::activeWindow());
         if (isBehind && !isNextAnswerThere && UserRequest::isFollowedByDoubleClick(request))
             DesktopWindows::activate(window);
