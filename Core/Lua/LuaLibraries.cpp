@@ -107,12 +107,14 @@ void findFilesByPathTexts(lua_State* state)
     lua_call(state, 2, 0);
 }
 
-/// Where people write "2,75", `file:read("*n")` would read "2.75" as 2.
-void readNumbersWithPoints()
+/// Where people write "2,75", `file:read("*n")` would read "2.75" as 2. And `os.date` would name days
+/// in their language, which servers don't understand.
+void writeNumbersAndDatesAsLua()
 {
-    static const auto numbers = newlocale(LC_NUMERIC_MASK, "C", duplocale(LC_GLOBAL_LOCALE));
+    static const auto formats
+        = newlocale(LC_NUMERIC_MASK | LC_TIME_MASK, "C", duplocale(LC_GLOBAL_LOCALE));
     // Of this thread, which runs all of the plugin.
-    uselocale(numbers);
+    uselocale(formats);
 }
 
 /// LuaJIT begins with the same ones each time, so a draw would end alike after every start.
@@ -138,7 +140,7 @@ int luaOpenLibraries(lua_State* state)
     luaL_openlibs(state);
     // `io.popen` starts programs, and one of them may end before it has read all.
     surviveBrokenPipes();
-    readNumbersWithPoints();
+    writeNumbersAndDatesAsLua();
     seedRandomNumbers(state);
     luaSwitchCompilerOff(state);
     limitNestedCoroutines(state);

@@ -1,6 +1,6 @@
 #include "Core/Lua/LuaValues.h"
 #include "Platform/Base/Localized.h"
-#include "Tests/Support/CommaNumbers.h"
+#include "Tests/Support/GermanFormats.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/TestContainer.h"
 
@@ -57,6 +57,9 @@ class LuaEngineTest : public QObject {
     Q_OBJECT
 
 private Q_SLOTS:
+    /// Lua's own are the same for everybody.
+    void initTestCase() { m_formats.emplace(); }
+
     void init()
     {
         m_sandbox = std::make_unique<PluginSandbox>();
@@ -186,6 +189,12 @@ private Q_SLOTS:
                                             << R"([false,"os.exit is not available to plugins"])";
         QTest::newRow("letters of the process") << "return os.setlocale('C') or 'unchanged'"
                                                 << R"("unchanged")";
+        QTest::newRow("numbers where people write commas")
+            << "local file = io.tmpfile() file:write('2.75 3') file:seek('set')"
+               " return {file:read('*n', '*n')}"
+            << "[2.75,3]";
+        QTest::newRow("date for a server") << "return os.date('!%a, %d %b %Y', 1772000000)"
+                                           << R"("Wed, 25 Feb 2026")";
         QTest::newRow("written to a program that has ended")
             << "return select(3, io.popen('true', 'w'):write(('a'):rep(1000000)))"
             << QString::number(EPIPE);
@@ -211,14 +220,6 @@ private Q_SLOTS:
         // Whatever it was, the next run has a working engine and a full budget.
         QCOMPARE(
             m_sandbox->result("local n = 0 for i = 1, 1e6 do n = n + 1 end return n"), "1000000");
-    }
-
-    void fractionsStayWherePeopleWriteThemWithCommas()
-    {
-        const CommaNumbers comma;
-        QCOMPARE(m_sandbox->result("local file = io.tmpfile() file:write('2.75 3') file:seek('set')"
-                                   " return {file:read('*n', '*n')}"),
-            "[2.75,3]");
     }
 
     void randomNumbersDiffer()
@@ -376,6 +377,7 @@ private Q_SLOTS:
 
 private:
     TestContainer m_container;
+    std::optional<GermanFormats> m_formats;
     std::unique_ptr<PluginSandbox> m_sandbox;
 };
 

@@ -2,7 +2,7 @@
 #include "Platform/Base/Values/Json.h"
 #include "Platform/Base/Values/PercentEncoding.h"
 #include "Platform/Base/Values/PropertyList.h"
-#include "Tests/Support/CommaNumbers.h"
+#include "Tests/Support/GermanFormats.h"
 
 #include <cmath>
 #include <QTest>
@@ -70,7 +70,7 @@ private Q_SLOTS:
 
     void fractionsStayWherePeopleWriteThemWithCommas()
     {
-        const CommaNumbers comma;
+        const GermanFormats formats;
         QCOMPARE(PropertyList::parse("<plist><real>2.75</real></plist>"), Value(2.75));
     }
 
