@@ -13,13 +13,23 @@
 #include <QCheckBox>
 #include <QPushButton>
 
+namespace {
+
+QString finderSyncHelp()
+{
+    if (!FileManagerMenu::isPossible())
+        return FileManagerMenu::wayWithoutIt();
+    return !Preferences::finderSyncEnabled.value() && Preferences::overrideRightClick.value()
+        ? localized("「设置 → 高级」中的「覆盖系统右键菜单」仍会显示这个菜单。")
+        : localized("在 Finder 中显示自定义右键菜单。关闭后右键菜单将不可用。");
+}
+
+}
+
 void PreferencesGeneralViewController::setupUI()
 {
     using Pane = PreferencesGeneralViewController;
-    m_finderSync = addCheckBox(20, localized("启用 Finder 右键菜单"),
-        FileManagerMenu::isPossible()
-            ? localized("在 Finder 中显示自定义右键菜单。关闭后右键菜单将不可用。")
-            : FileManagerMenu::wayWithoutIt());
+    m_finderSync = addCheckBox(20, localized("启用 Finder 右键菜单"), finderSyncHelp());
     connect(m_finderSync, &QCheckBox::clicked, this, &Pane::finderSyncClicked);
 
     constexpr int indent = 20;
@@ -61,6 +71,7 @@ void PreferencesGeneralViewController::setupUI()
 void PreferencesGeneralViewController::loadSettings()
 {
     m_finderSync->setChecked(Preferences::finderSyncEnabled.value());
+    setHelp(m_finderSync, finderSyncHelp());
     m_externalDisk->setChecked(Preferences::externalDevicesEnabled.value());
     m_externalDisk->setEnabled(Preferences::finderSyncEnabled.value());
     m_launchAtLogin->setChecked(Preferences::launchAtLogin.value() && !LoginItem::isSwitchedOff());
@@ -72,6 +83,7 @@ void PreferencesGeneralViewController::loadSettings()
 void PreferencesGeneralViewController::finderSyncClicked(bool isOn)
 {
     Preferences::finderSyncEnabled.setValue(isOn);
+    setHelp(m_finderSync, finderSyncHelp());
     m_externalDisk->setEnabled(isOn);
     if (auto* shell = ApplicationShell::current())
         shell->syncFinderSyncExtensionState();
