@@ -13,6 +13,7 @@
 
 #include <QFile>
 #include <QFileInfo>
+#include <QLocale>
 
 namespace {
 
@@ -45,10 +46,14 @@ Disposable UpdateArchive::download(
     };
     return HttpClient::send(
         request,
-        [archive, completion](const Outcome<HttpResponse>& response) {
+        [archive, completion, length = item.update.length](const Outcome<HttpResponse>& response) {
             completion(Outcome<std::shared_ptr<const UpdateArchive>>::of([&] {
+                const auto error = errorAs<FileError>(response.error());
+                if (error && error->code() == FileError::WriteOutOfSpace)
+                    throw UpdateError(UpdateError::NoRoom,
+                        QLocale().formattedDataSize(length, 1, QLocale::DataSizeSIFormat));
                 // People know nothing of the file, but of the program's folder.
-                if (const auto error = errorAs<FileError>(response.error()))
+                if (error)
                     throw FileError(
                         FileError::Code(error->code()), error->systemError, AppPaths::container());
                 const auto status = response.value().status;

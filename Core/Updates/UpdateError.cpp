@@ -17,6 +17,7 @@ QString UpdateError::text() const
     case NotVerified: return localized("更新没有通过验证。");
     case NoPermission: return localized("没有权限替换应用程序。");
     case ServerFailed: return localized("更新服务器出错（%@）。", detail);
+    case NoRoom: return localized("个人文件夹中的空间不足，无法下载更新（%@）。", detail);
     case InstallationFailed: return localized("更新无法安装：%@", detail);
     }
     Q_UNREACHABLE();

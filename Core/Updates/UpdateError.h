@@ -11,7 +11,8 @@ public:
         NotVerified,
         NoPermission,
         ServerFailed,
-        InstallationFailed
+        InstallationFailed,
+        NoRoom
     };
 
     explicit UpdateError(Reason reason, QString detail = {});

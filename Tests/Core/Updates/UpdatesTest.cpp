@@ -141,7 +141,7 @@ private Q_SLOTS:
         QCOMPARE(Files::list(running), QStringList({ others, "Tevolta Pro.app" }));
     }
 
-    void aFullDiskIsToldByAKnownName()
+    void aFullDiskIsTold()
     {
         const TestContainer container;
         const MemoryDisk disk("nr_inodes=1");
@@ -151,11 +151,11 @@ private Q_SLOTS:
         const HttpServer server([](const HttpServer::Request&) { return HttpServer::Answer(); });
         AppcastItem item;
         item.url = server.url("/update");
+        item.update.length = 10'600'000;
         const Answer<QString> answer;
         const auto download = UpdateArchive::download(
             item, [](double) {}, [&](const auto& archive) { answer.give(archive.errorText()); });
-        QCOMPARE(answer.wait(),
-            "磁盘空间不足，无法写入「" + QFileInfo(container.path()).fileName() + "」。");
+        QVERIFY(answer.wait().contains(QLocale().toString(10.6)));
     }
 
     void theNewestSignedVersionIsOffered()
