@@ -13,6 +13,7 @@
 #include "Platform/Base/Values/UniqueId.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -62,7 +63,8 @@ void PluginDownloads::download(const QString& address, const PackageManifest& of
     if (!created)
         return completion(created.error());
     m_underway.append({ offer.id, text });
-    showLatest();
+    m_shownId = offer.id;
+    show();
 
     const QPointer<const QObject> self(this);
     const auto open = [=, this, file = created.value()](const Outcome<QString>& path) {
@@ -86,34 +88,38 @@ void PluginDownloads::download(const QString& address, const PackageManifest& of
 void PluginDownloads::finish(const QString& id)
 {
     m_underway.removeIf(isOf(id));
-    showLatest();
+    if (id == m_shownId)
+        show();
 }
 
-void PluginDownloads::showLatest()
+void PluginDownloads::show()
 {
     if (m_overlay)
         m_overlay->hide(false);
-    if (m_underway.isEmpty())
+    const auto download = std::ranges::find_if(m_underway, isOf(m_shownId));
+    if (download == m_underway.end())
         return;
     m_overlay = ProgressHUD::showHUD(m_pane.view(), false);
     m_overlay->removeFromSuperViewOnHide = true;
     m_overlay->setUserInteractionEnabled(false);
     // Below what the pane tells of most plugins.
     m_overlay->offset = { 0, 100 };
-    m_overlay->setLabelText(m_underway.last().second);
+    m_overlay->setLabelText(download->second);
 }
 
 void PluginDownloads::showProgress(const QString& id, double fraction)
 {
-    if (!m_overlay || fraction <= 0 || m_underway.isEmpty() || m_underway.last().first != id)
+    if (!m_overlay || fraction <= 0 || id != m_shownId)
         return;
     m_overlay->setMode(ProgressHUDMode::DeterminateHorizontalBar);
     m_overlay->setProgress(fraction);
     m_overlay->setDetailsLabelText(QString::number(fraction * 100, 'f', 0) + '%');
 }
 
-void PluginDownloads::raise()
+void PluginDownloads::showFor(const QString& pluginId)
 {
-    if (m_overlay)
+    if (std::exchange(m_shownId, pluginId) != pluginId)
+        show();
+    else if (m_overlay)
         m_overlay->raise();
 }

@@ -11,8 +11,8 @@
 class ProgressHUD;
 class ViewController;
 
-/// Gets packages from the store. A pane shows how far the latest one has come, and can be used
-/// meanwhile.
+/// Gets packages from the store. The pane with a plugin's details shows how far its package has
+/// come, and can be used meanwhile.
 class PluginDownloads : public QObject {
     Q_OBJECT
 public:
@@ -28,17 +28,18 @@ public:
     /// again.
     void download(const QString& address, const PackageManifest& offer, const QString& text,
         const std::function<void(const Outcome<Package>&)>& completion);
-    /// After the pane has put something else in front.
-    void raise();
+    /// After the pane has put this plugin in front; an empty id for none.
+    void showFor(const QString& pluginId);
 
 private:
-    void showLatest();
+    void show();
     void showProgress(const QString& id, double fraction);
     void finish(const QString& id);
 
     ViewController& m_pane;
     /// Pairs of plugin and text.
     QList<std::pair<QString, QString>> m_underway;
+    QString m_shownId;
     QPointer<ProgressHUD> m_overlay;
 };
 

@@ -74,7 +74,7 @@ void PluginManagerSplitViewController::followList()
         .bind([this](const Item& item) {
             m_detail.viewModel().displayItem.setValue(item);
             // Another page of the pane comes to the front.
-            m_downloads.raise();
+            m_downloads.showFor(item ? item->id : QString());
         })
         .disposedBy(m_disposeBag);
     list.installFromFileTapped
