@@ -51,6 +51,12 @@ PluginDetails::PluginDetails(const std::shared_ptr<PluginDisplayItem>& item)
         enableSwitchTooltip = localized("插件签名验证失败，无法启用");
     else if (!canToggleEnabled && item->isInstalled())
         enableSwitchTooltip = item->signatureResult.explanation();
+    if (item->isInstalled() && !item->isMissing()) {
+        if (!canToggleEnabled)
+            obstacle = item->signatureResult.explanation();
+        else if (!item->isCompatible())
+            obstacle = localized("它需要更新版本的 Tevolta Pro。");
+    }
     settingsButtonEnabled = item->hasSettings();
     canUpdate = item->hasUpdate();
     installButtonEnabled = item->isInstalled() || item->isCompatible();

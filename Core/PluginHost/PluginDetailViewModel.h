@@ -27,6 +27,8 @@ struct PluginDetails {
     bool isEnabled = false;
     bool canToggleEnabled = false;
     QString enableSwitchTooltip;
+    /// Why an installed plugin can't run, and what to do; empty when it can.
+    QString obstacle;
     bool settingsButtonEnabled = false;
     bool canUpdate = false;
     bool installButtonEnabled = true;

@@ -334,6 +334,8 @@ void PluginDetailViewController::showObstacles(const PluginDetails& details)
     const bool hasPanelMenu = std::ranges::any_of(details.contributedMenus,
         [](const auto& menu) { return menu->showInStatusBar && !menu->showInContextMenu; });
     QStringList obstacles;
+    if (!details.obstacle.isEmpty())
+        obstacles << details.obstacle;
     if ((hasPanelMenu || asksForAny(details, { "statusbar" }))
         && !StatusIcon::shared().hasPanel().value())
         obstacles << localized("这个桌面的面板不显示图标，也就看不到这个插件放在那里的内容。");
