@@ -304,11 +304,13 @@ QStringList WebPage::chooseFiles(FileSelectionMode, const QStringList&, const QS
 
 bool WebPage::acceptNavigationRequest(const QUrl& address, NavigationType type, bool isMainFrame)
 {
-    // The engine keeps pages in files away from the web, and would blame the user's firewall. What
-    // was written in a plugin's own text would be gone when the user comes back to it.
-    const bool staysOpen = url().isLocalFile() || (m_isWritten && isEmptyPage(url()));
-    const bool leadsOutside
-        = type == NavigationTypeLinkClicked && isMainFrame && staysOpen && isInWeb(address);
+    // What was written in a plugin's own text would be gone when the user comes back to it.
+    const bool wouldLoseText = m_isWritten && isMainFrame && isEmptyPage(url());
+    if (wouldLoseText && type == NavigationTypeBackForward)
+        return false;
+    // The engine keeps pages in files away from the web, and would blame the user's firewall.
+    const bool leadsOutside = type == NavigationTypeLinkClicked && isMainFrame
+        && (url().isLocalFile() || wouldLoseText) && isInWeb(address);
     if (leadsOutside)
         openInBrowser(address);
     return !leadsOutside;

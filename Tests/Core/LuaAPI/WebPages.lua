@@ -123,6 +123,24 @@ page:loadHTML("<input>")
 return { page:eval("history.length"), app.file.delete(file) }
 --> ["1",true]
 
+---- nor forward
+local file = app.file.temp { suffix = ".html", dir = "/tmp" }
+app.file.chmod(file, "644")
+page:loadHTML("<input id=name>")
+page:eval("1")
+page:loadURL("file://" .. file)
+page:eval("history.back()")
+while page:eval("document.getElementById('name') == null") == "1" do end
+page:eval([[
+    document.getElementById("name").focus();
+    document.execCommand("insertText", false, "Lina");
+]])
+app.thread.sleep(100)
+page:eval("history.forward()")
+app.thread.sleep(300)
+return { page:eval("document.getElementById('name').value"), app.file.delete(file) }
+--> ["Lina",true]
+
 ---- texts can offer a copy, and not unasked
 page:loadHTML("<script>navigator.clipboard.writeText('x').catch(error => document.title = error.name)</script>")
 return page:eval("document.title")
