@@ -1,12 +1,15 @@
 #include "Core/UI/WebPages.h"
 
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/LogoutWarning.h"
 #include "Platform/Base/Values/UniqueId.h"
 
 #include <algorithm>
+#include <QCoreApplication>
 #include <QUrl>
+#include <utility>
 
 using namespace std::chrono_literals;
 
@@ -14,8 +17,8 @@ struct WebPages::Window {
     QString owner;
     bool isClosable = true;
     bool isWritten = false;
-    /// The end of the session would take away what is written in a page that only its plugin
-    /// closes.
+    /// For one in which something is written, or that only its plugin closes: the end of the session
+    /// would take that away.
     std::shared_ptr<void> logoutWarning = {};
     std::unique_ptr<WebPanels::Panel> panel = {};
 };
@@ -69,16 +72,27 @@ QString WebPages::open(const WebPanels::Options& options, const QString& owner)
             info->isClosable = options.isClosable;
             info->logoutWarning = logoutWarning;
             const auto loaded = [weak = std::weak_ptr(info)] {
-                if (const auto info = weak.lock())
-                    info->isWritten = false;
+                const auto info = weak.lock();
+                if (!info)
+                    return;
+                info->isWritten = false;
+                if (info->isClosable)
+                    info->logoutWarning.reset();
             };
             const auto closed = [this, id, isOpen] {
                 isOpen.give(false);
                 end(id, "onClose");
             };
-            const auto written = [weak = std::weak_ptr(info)] {
-                if (const auto info = weak.lock())
-                    info->isWritten = true;
+            const auto written = [weak = std::weak_ptr(info), title = options.title] {
+                const auto info = weak.lock();
+                if (!info || std::exchange(info->isWritten, true) || info->logoutWarning)
+                    return;
+                inBackground(
+                    qApp, [title] { return warnBeforeLogout(title); },
+                    [weak](const auto& warning) {
+                        if (const auto info = weak.lock(); info && info->isWritten)
+                            info->logoutWarning = warning.value();
+                    });
             };
             info->panel = WebPanels::shared().open(
                 options, { [isOpen] { isOpen.give(true); }, loaded, closed, written });

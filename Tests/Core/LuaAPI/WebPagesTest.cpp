@@ -151,7 +151,7 @@ private Q_SLOTS:
         QTRY_VERIFY(!session.prevented);
     }
 
-    void quittingAsksAboutWhatIsWrittenInAPage_data()
+    void quittingAndLogoutAskAboutWhatIsWrittenInAPage_data()
     {
         QTest::addColumn<QString>("act");
         QTest::addColumn<bool>("isThere");
@@ -163,7 +163,7 @@ private Q_SLOTS:
         QTest::newRow("crash") << "page:loadURL('chrome://crash')" << false;
     }
 
-    void quittingAsksAboutWhatIsWrittenInAPage()
+    void quittingAndLogoutAskAboutWhatIsWrittenInAPage()
     {
         QFETCH(QString, act);
         QFETCH(bool, isThere);
@@ -171,16 +171,19 @@ private Q_SLOTS:
             return HttpServer::Answer { .body = "PK",
                 .headers = "Content-Type: application/zip\r\n" };
         });
+        const GnomeSession session;
         m_sandbox->run(
             "page:loadHTML('<input id=name>') page:eval(\"document.getElementById('name').focus();"
             " document.execCommand('insertText', false, 'Lina')\")");
         QTRY_VERIFY(WebPages::shared().isAnyKeptOpen());
+        QTRY_VERIFY(session.prevented);
         m_sandbox->run(act.replace("%1", server.url("/")));
         // Waits for the end of the load.
         const auto text = m_sandbox->result(
             "return page:eval(\"(document.getElementById('name') || {}).value\")");
         QCOMPARE(text == "\"Lina\"", isThere);
         QTRY_COMPARE(WebPages::shared().isAnyKeptOpen(), isThere);
+        QTRY_COMPARE(session.prevented > 0, isThere);
     }
 
     void closedPagesLeaveRoom()
