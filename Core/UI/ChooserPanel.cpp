@@ -171,8 +171,8 @@ ChooserPanel::ChooserPanel(const QString& title, const QString& placeholder,
     // A line that was copied elsewhere brings its end along.
     connect(m_searchField, &QLineEdit::textChanged, this,
         [this](const QString& text) { search(text.trimmed()); });
-    connect(m_list, &QListView::doubleClicked, this, &QDialog::accept);
-    connect(acceptButton, &QPushButton::clicked, this, &QDialog::accept);
+    connect(m_list, &QListView::doubleClicked, this, &ChooserPanel::accept);
+    connect(acceptButton, &QPushButton::clicked, this, &ChooserPanel::accept);
     connect(cancelButton, &QPushButton::clicked, this, &QDialog::reject);
 }
 
@@ -218,6 +218,16 @@ void ChooserPanel::search(const QString& query)
     m_list->selectionModel()->setCurrentIndex(first, QItemSelectionModel::NoUpdate);
     m_list->selectionModel()->select(selection, QItemSelectionModel::Select);
     m_list->scrollTo(first);
+}
+
+/// What a search still hides comes back first: the answer holds what the user sees.
+void ChooserPanel::accept()
+{
+    if (m_hidden.isEmpty())
+        return QDialog::accept();
+    // An item that the search has selected is chosen now.
+    m_found.clear();
+    m_searchField->clear();
 }
 
 /// Letters belong to the search wherever the keys go.

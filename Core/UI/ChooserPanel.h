@@ -18,6 +18,7 @@ public:
 
     /// The positions of the selected items among all, in their order.
     QList<int> selectedPositions() const;
+    void accept() override;
 
 protected:
     bool eventFilter(QObject* object, QEvent* event) override;

@@ -12,7 +12,7 @@ app.chooser = {}
 ---@class app.chooser.Options
 ---@field title? string of the window; "Tevolta Pro" unless given
 ---@field placeholder? string a hint in the search field; "Search..." unless given
----@field multiSelect? boolean lets several be chosen, with Ctrl or Shift, and **answers a list even for one**; `false` unless given. What a search hides isn't answered; it is chosen again when the search is cleared
+---@field multiSelect? boolean lets several be chosen, with Ctrl or Shift, and **answers a list even for one**; `false` unless given. When a search hides some of them, OK shows all again first, so that nothing is answered unseen
 ---@field width? number 500 unless given, at least 240
 
 ---Shows the list and waits for the answer, for as long as it takes. Nothing is chosen at first; a search chooses the first item that it finds.

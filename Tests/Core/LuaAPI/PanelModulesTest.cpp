@@ -328,6 +328,15 @@ private Q_SLOTS:
             },
             "好", R"([{"text":"Apple"},{"id":7,"text":"Bread"}])");
         row(
+            "nothing unseen", ", { multiSelect = true }",
+            [select](QLineEdit& search, QListView& list) {
+                select(list, 0);
+                QTest::keyClicks(&search, "bre");
+                QTest::keyClick(&search, Qt::Key_Return);
+                QCOMPARE(search.text(), QString());
+            },
+            "好", R"([{"text":"Apple"},{"id":7,"text":"Bread"}])");
+        row(
             "another one chosen instead", ", { multiSelect = true }",
             [select](QLineEdit& search, QListView& list) {
                 select(list, 0);
