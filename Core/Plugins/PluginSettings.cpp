@@ -146,7 +146,9 @@ void PluginSettings::change(const std::function<void(Value::Dictionary& settings
         // Nobody knows what would be lost.
         throw;
     } catch (const AppError&) {
-        // Damaged, so nothing in it can be kept.
+        // Damaged. An editor may still show some of it.
+        if (const auto contents = contentsIfThere(m_settingsFilePath))
+            write(m_settingsFilePath + ".old", *contents);
         settings = secrets();
     }
     change(settings);

@@ -19,7 +19,8 @@ public:
     Value::Dictionary loadAll();
     void saveAll(const Value::Dictionary& settings);
 
-    /// Reads, changes and writes them, with no one else between. A damaged file counts as empty.
+    /// Reads, changes and writes them, with no one else between. A damaged file counts as empty,
+    /// and stays beside the new one.
     void change(const std::function<void(Value::Dictionary& settings)>& change);
 
     /// Nothing for a missing key; a stored null is a value.

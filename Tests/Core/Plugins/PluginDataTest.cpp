@@ -155,6 +155,7 @@ private Q_SLOTS:
         PluginSettings(pluginId).change(
             [](Value::Dictionary& settings) { settings.insert("a", "2"); });
         QCOMPARE(all(), R"({"a":"2","pin":"newer"})");
+        QCOMPARE(Files::contents(m_settingsFile + ".old"), "{");
         Files::replaceContents(secretsFile, "{");
         QCOMPARE(all(), R"({"a":"2"})");
 
