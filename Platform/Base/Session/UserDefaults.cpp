@@ -6,24 +6,40 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Log.h"
+#include "Platform/Base/Queues/Outcome.h"
 #include "Platform/Base/Values/PropertyList.h"
 
 #include <QUrl>
 
 namespace {
 
-Value::Dictionary read(const QString& file)
+/// Holds the same, for the day on which the file is damaged or belongs to somebody else. Whoever
+/// lost the settings wouldn't notice that the automatic backup had ended.
+QString copyOf(const QString& file) { return file + ".copy"; }
+
+Value::Dictionary entriesIn(const QString& file)
 {
     const auto bytes = contentsIfThere(file);
-    if (!bytes)
-        return {};
-    try {
-        return PropertyList::parse(*bytes).dictionary().value_or(Value::Dictionary());
-    } catch (const AppError& error) {
-        // A damaged file would otherwise refuse every later value, too.
-        Log::error("[UserDefaults] Starting anew, damaged: ", file, ": ", error);
-        return {};
-    }
+    return bytes ? PropertyList::parse(*bytes).dictionary().value_or(Value::Dictionary())
+                 : Value::Dictionary();
+}
+
+Value::Dictionary read(const QString& file)
+{
+    const auto entries = Outcome<Value::Dictionary>::of([&] { return entriesIn(file); });
+    if (entries)
+        return entries.value();
+    Log::error("[UserDefaults] Can't read ", file, ": ", entries.errorText());
+    const auto copy = Outcome<Value::Dictionary>::of([&] { return entriesIn(copyOf(file)); });
+    if (copy && !copy.value().isEmpty())
+        return copy.value();
+    // A damaged file would otherwise refuse every later value, too.
+    return errorAs<FileError>(entries.error()) ? entries.value() : Value::Dictionary();
+}
+
+void write(const QString& file, const Value::Dictionary& entries)
+{
+    replaceOwnFile(file, PropertyList::bytes(entries, PropertyList::Form::Binary), 0600);
 }
 
 /// Reads, changes and writes while no other process or thread does.
@@ -33,7 +49,7 @@ template <class Change> void change(const QString& file, Change&& change)
     const FileLock lock(file + ".lock");
     auto entries = read(file);
     if (change(entries))
-        replaceOwnFile(file, PropertyList::bytes(entries, PropertyList::Form::Binary), 0600);
+        write(file, entries);
 }
 
 /// Settings are read and written by views that couldn't do anything about a failure.
@@ -73,11 +89,13 @@ bool UserDefaults::setValue(const QString& key, const Value& value)
 void UserDefaults::store(const QString& key, const Value& value)
 {
     change(m_file, [&](Value::Dictionary& entries) {
-        if (value.isNull())
-            return entries.remove(key) > 0;
         auto& entry = entries[key];
         const bool isNew = !(entry == value);
         entry = value;
+        if (value.isNull())
+            entries.remove(key);
+        if (isNew)
+            write(copyOf(m_file), entries);
         return isNew;
     });
 }

@@ -111,8 +111,11 @@ private Q_SLOTS:
     {
         const TestContainer container;
         UserDefaults settings("domain");
+        const auto file = container.path("Preferences/domain.plist");
         settings.setValue("old", 1);
-        Files::replaceContents(container.path("Preferences/domain.plist"), "bplist00");
+        Files::replaceContents(file, "bplist00");
+        QCOMPARE(settings.value("old"), std::optional(Value(1)));
+        Files::replaceContents(file + ".copy", "bplist00");
         QVERIFY(!settings.value("old"));
         settings.setValue("new", 2);
         QCOMPARE(settings.value("new"), std::optional(Value(2)));
