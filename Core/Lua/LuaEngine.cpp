@@ -177,8 +177,11 @@ void LuaEngine::enter(const Work& work)
     }
     const auto bytesBefore = m_bytesInUse;
     const int status = lua_cpcall(state, runEntry, const_cast<Work*>(&work));
-    if (!m_caller)
+    if (!m_caller) {
         lua_sethook(state, nullptr, 0, 0);
+        if (lua_cpcall(state, luaWriteOpenFiles, nullptr) != 0)
+            lua_pop(state, 1);
+    }
     const auto makeRoom = qScopeGuard([&] {
         if (m_caller)
             return;

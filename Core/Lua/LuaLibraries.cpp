@@ -6,9 +6,11 @@
 #include "Platform/Base/Values/Utf8.h"
 
 #include <clocale>
+#include <cstdio>
 #include <luajit-2.1/lua.hpp>
 #include <pthread.h>
 #include <QRandomGenerator>
+#include <stdio_ext.h>
 #include <utility>
 
 namespace {
@@ -107,6 +109,60 @@ void findFilesByPathTexts(lua_State* state)
     lua_call(state, 2, 0);
 }
 
+/// Makes a pipe that `io.popen` has opened one that only its plugin locks. Each call of `io.popen`
+/// flushes all files of the process: it would wait for what other plugins read, and hold up the
+/// whole application meanwhile.
+int usePipeAlone(lua_State* state)
+{
+    if (lua_isuserdata(state, 1)) {
+        // All C code gets Lua's files in this way.
+        FILE* const pipe = *static_cast<FILE**>(lua_touserdata(state, 1));
+        __fsetlocking(pipe, FSETLOCKING_BYCALLER);
+        // So there is never anything that others could flush.
+        if (__fwritable(pipe))
+            setvbuf(pipe, nullptr, _IONBF, 0);
+    }
+    return lua_gettop(state);
+}
+
+constexpr auto* fileWriter = "TevoltaFileWriter";
+
+/// Scripts that end soon leave it to Lua to write what they haven't closed. Plugins stay.
+void adaptFilesToPlugins(lua_State* state)
+{
+    const auto* const code = R"lua(
+        local usePipeAlone = ...
+        local type, pairs, typeOfFile, output = type, pairs, io.type, io.output
+        local open, popen = io.open, io.popen
+        local files = setmetatable({}, { __mode = "k" })
+        local function keep(file, ...)
+            if file then files[file] = true end
+            return file, ...
+        end
+        -- Wrong arguments go on as tail calls, so that errors name the plugin's line.
+        function io.open(path, ...)
+            if type(path) ~= "string" then return open(path, ...) end
+            return keep(open(path, ...))
+        end
+        function io.popen(command, ...)
+            if type(command) ~= "string" then return popen(command, ...) end
+            return usePipeAlone(popen(command, ...))
+        end
+        local function write(file)
+            if typeOfFile(file) == "file" then file:flush() end
+        end
+        return function()
+            write(output())
+            for file in pairs(files) do write(file) end
+        end
+    )lua";
+    if (luaL_loadstring(state, code) != 0)
+        lua_error(state);
+    lua_pushcfunction(state, usePipeAlone);
+    lua_call(state, 1, 1);
+    lua_setfield(state, LUA_REGISTRYINDEX, fileWriter);
+}
+
 /// Where people write "2,75", `file:read("*n")` would read "2.75" as 2. And `os.date` would name days
 /// in their language, which servers don't understand.
 void writeNumbersAndDatesAsLua()
@@ -135,6 +191,13 @@ void luaSwitchCompilerOff(lua_State* state)
     luaJIT_setmode(state, 0, LUAJIT_MODE_ENGINE | LUAJIT_MODE_FLUSH);
 }
 
+int luaWriteOpenFiles(lua_State* state)
+{
+    lua_getfield(state, LUA_REGISTRYINDEX, fileWriter);
+    lua_call(state, 0, 0);
+    return 0;
+}
+
 int luaOpenLibraries(lua_State* state)
 {
     luaL_openlibs(state);
@@ -145,6 +208,7 @@ int luaOpenLibraries(lua_State* state)
     luaSwitchCompilerOff(state);
     limitNestedCoroutines(state);
     findFilesByPathTexts(state);
+    adaptFilesToPlugins(state);
     // Each of them would let a loop run without a limit.
     for (const auto& [library, function] :
         { std::pair("jit", "on"), std::pair("debug", "sethook") }) {

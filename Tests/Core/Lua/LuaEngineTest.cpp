@@ -1,4 +1,5 @@
 #include "Core/Lua/LuaValues.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Localized.h"
 #include "Tests/Support/GermanFormats.h"
 #include "Tests/Support/PluginSandbox.h"
@@ -220,6 +221,31 @@ private Q_SLOTS:
         // Whatever it was, the next run has a working engine and a full budget.
         QCOMPARE(
             m_sandbox->result("local n = 0 for i = 1, 1e6 do n = n + 1 end return n"), "1000000");
+    }
+
+    /// Plugins stay, so nothing else would write it soon.
+    void textsReachFilesThatStayOpen()
+    {
+        for (const QString code : { "file = io.open(path, 'w') file:write('text')",
+                 "io.output(path) io.write('text') error('x')" }) {
+            const auto path = m_container.path("open.txt");
+            m_sandbox->result("path = '" + path + "' " + code);
+            QCOMPARE(Files::contents(path), "text");
+        }
+    }
+
+    void pluginsDontWaitForTheProgramsOfOthers()
+    {
+        const auto begun = m_container.path("begun"), found = m_container.path("found");
+        m_sandbox->run(QString(R"lua(app.thread.create(function()
+            answer = io.popen("touch %1; for i in $(seq 500); do "
+                .. "if [ -e %2 ]; then echo yes; exit; fi; sleep 0.01; done"):read()
+        end))lua")
+                .arg(begun, found));
+        QTRY_VERIFY(QFile::exists(begun));
+        PluginSandbox().run("io.popen('touch " + found + "'):read()");
+        m_sandbox->waitForCoroutines();
+        QCOMPARE(m_sandbox->result("return answer"), "\"yes\"");
     }
 
     void randomNumbersDiffer()
