@@ -3,6 +3,7 @@
 #include "Core/Lua/LuaErrorMessages.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Processes/BrokenPipes.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Values/Utf8.h"
 
 #include <clocale>
@@ -125,6 +126,21 @@ int usePipeAlone(lua_State* state)
     return lua_gettop(state);
 }
 
+/// Many start a program with `io.popen` and leave the pipe. Lua would wait for the program's end as
+/// soon as it tidies up.
+int collectFile(lua_State* state)
+{
+    auto*& file = *static_cast<FILE**>(lua_touserdata(state, 1));
+    if (file && __fsetlocking(file, FSETLOCKING_QUERY) == FSETLOCKING_BYCALLER) {
+        GlobalQueue::post([pipe = std::exchange(file, nullptr)] { pclose(pipe); });
+        return 0;
+    }
+    lua_pushvalue(state, lua_upvalueindex(1));
+    lua_insert(state, 1);
+    lua_call(state, 1, 0);
+    return 0;
+}
+
 constexpr auto* fileWriter = "TevoltaFileWriter";
 
 /// Scripts that end soon leave it to Lua to write what they haven't closed. Plugins stay.
@@ -161,10 +177,16 @@ void adaptFilesToPlugins(lua_State* state)
     lua_pushcfunction(state, usePipeAlone);
     lua_call(state, 1, 1);
     lua_setfield(state, LUA_REGISTRYINDEX, fileWriter);
+
+    luaL_getmetatable(state, LUA_FILEHANDLE);
+    lua_getfield(state, -1, "__gc");
+    lua_pushcclosure(state, collectFile, 1);
+    lua_setfield(state, -2, "__gc");
+    lua_pop(state, 1);
 }
 
-/// Where people write "2,75", `file:read("*n")` would read "2.75" as 2. And `os.date` would name days
-/// in their language, which servers don't understand.
+/// Where people write "2,75", `file:read("*n")` would read "2.75" as 2. And `os.date` would name
+/// days in their language, which servers don't understand.
 void writeNumbersAndDatesAsLua()
 {
     static const auto formats

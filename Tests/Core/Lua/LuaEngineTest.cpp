@@ -199,6 +199,10 @@ private Q_SLOTS:
         QTest::newRow("written to a program that has ended")
             << "return select(3, io.popen('true', 'w'):write(('a'):rep(1000000)))"
             << QString::number(EPIPE);
+        QTest::newRow("a program that goes on")
+            << "local begin = os.time(); (function() io.popen('sleep 5') end)() collectgarbage() "
+               "return os.time() - begin < 4"
+            << "true";
         QTest::newRow("name that isn't UTF-8")
             << "local name = os.tmpname() os.remove(name) os.execute('touch ' .. name .. '\\246') "
                "local path = app.file.glob('/tmp', name:match('[^/]+$') .. '*')[1] "
@@ -241,7 +245,7 @@ private Q_SLOTS:
             answer = io.popen("touch %1; for i in $(seq 500); do "
                 .. "if [ -e %2 ]; then echo yes; exit; fi; sleep 0.01; done"):read()
         end))lua")
-                .arg(begun, found));
+                           .arg(begun, found));
         QTRY_VERIFY(QFile::exists(begun));
         PluginSandbox().run("io.popen('touch " + found + "'):read()");
         m_sandbox->waitForCoroutines();
