@@ -212,6 +212,9 @@ public:
         if (code != CURLE_OK)
             throw HttpError(
                 reasonOfFailure(code), message[0] ? message.data() : curl_easy_strerror(code));
+        // The library takes an answer that breaks off in its headers for an empty page.
+        if (!m_hasAllHeaders)
+            throw HttpError(HttpError::ConnectionLost);
         readStatus();
         if (isOtherLoginWanted())
             return HttpTransfer(m_request, m_progress, m_isCancelled, CURLAUTH_DIGEST).run();
@@ -347,8 +350,11 @@ private:
     static size_t receiveHeader(const char* bytes, size_t, size_t size, HttpTransfer* transfer)
     {
         const auto line = QByteArray(bytes, static_cast<qsizetype>(size)).trimmed();
+        if (line.isEmpty())
+            transfer->m_hasAllHeaders = true;
         // Each answer begins so; those before the last were redirects.
         if (line.startsWith("HTTP/")) {
+            transfer->m_hasAllHeaders = false;
             transfer->m_response.headers.clear();
             // The address tells of the result. The library would delete that, too.
             if (line.split(' ').value(1) == "303")
@@ -446,6 +452,7 @@ private:
     std::optional<RequestBody> m_body;
     std::optional<FileReplacement> m_file;
     HttpResponse m_response;
+    bool m_hasAllHeaders = false;
     std::exception_ptr m_failure;
     qint64 m_received = 0;
     qint64 m_reported = 0;

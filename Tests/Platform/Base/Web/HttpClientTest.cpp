@@ -67,6 +67,8 @@ class HttpClientTest : public QObject {
             return { .status = 302, .body = "moved" };
         if (request.path == "/no-http")
             return { .body = "Who is there?\n", .isHttp = false };
+        if (request.path == "/half-headers")
+            return { .body = "HTTP/1.1 200 OK\r\nContent-Ty", .isHttp = false };
         if (request.path == "/unchanged")
             return { .status = 304 };
         if (request.path == "/missing")
@@ -252,6 +254,7 @@ private Q_SLOTS:
         QCOMPARE(reasonOf({ .url = m_server.url("/to-a-file") }), HttpError::InvalidAddress);
         QCOMPARE(reasonOf({ .url = "http://127.0.0.1:1/" }), HttpError::CannotConnect);
         QCOMPARE(reasonOf({ .url = m_server.url("/broken") }), HttpError::ConnectionLost);
+        QCOMPARE(reasonOf({ .url = m_server.url("/half-headers") }), HttpError::ConnectionLost);
         QCOMPARE(reasonOf({ .url = m_server.url("/circle") }), HttpError::TooManyRedirects);
         QCOMPARE(reasonOf({ .url = m_server.url("/no-http") }), HttpError::InvalidResponse);
         QCOMPARE(reasonOf({ .url = m_server.url("/page"), .largestBody = 3 }), HttpError::TooLarge);
