@@ -24,9 +24,13 @@ constexpr auto longestPause = std::chrono::seconds(60);
 /// What is no page, such as "mailto:", or no place at all may never start to load.
 constexpr auto longestStart = std::chrono::seconds(10);
 const auto uncaught = QStringLiteral("Uncaught ");
-/// A form that names no server would leave an empty page, and one in a file would load it anew. The
-/// plugin couldn't read any more what was written there.
-const auto stayWithForms = QStringLiteral(R"(
+/// A form that names no server would leave an empty page, and one in a file would load it anew, as
+/// links without an address do. The plugin couldn't read any more what was written there.
+const auto stayInPage = QStringLiteral(R"(
+    addEventListener('click', event => {
+        if (event.target.closest('a')?.getAttribute('href') === '')
+            event.preventDefault();
+    });
     addEventListener('submit', event => {
         // The button may have a say of its own, such as "Cancel" in a dialog.
         const wanted = name =>
@@ -34,14 +38,24 @@ const auto stayWithForms = QStringLiteral(R"(
         const leads = document.baseURI.startsWith('about:') ? /^\s*\w+:/ : /^\s*[^\s#]/;
         if (!/^dialog$/i.test(wanted('method')) && !leads.test(wanted('action') ?? ''))
             event.preventDefault();
+        // What a search finds goes to the browser when it would replace what was written beside it.
+        else if (!/^(post|dialog)$/i.test(wanted('method'))
+            && [...writtenFields].some(field => !event.target.contains(field)))
+            event.target.target = '_blank';
     });)");
 const auto beginMark = QStringLiteral("Another page begins");
 const auto changeMark = QStringLiteral("The user has entered something in this page");
 /// Also hears of what comes without the keyboard: ticks, choices, pasted and dropped texts.
 const auto tellOfChanges = QStringLiteral(R"(
     self === top && console.debug('%1');
+    window.writtenFields = new Set();
     for (const type of ['input', 'change'])
-        addEventListener(type, event => { event.isTrusted && console.debug('%2'); }, true);
+        addEventListener(type, event => {
+            if (event.isTrusted) {
+                writtenFields.add(event.target);
+                console.debug('%2');
+            }
+        }, true);
 )")
                                .arg(beginMark, changeMark);
 /// The engine offers it only to pages that have an address.
@@ -206,7 +220,7 @@ void WebPage::loadEnded()
     }
     if (!m_html || !isEmptyPage(url())) {
         if (url().isLocalFile())
-            runJavaScript(stayWithForms, QWebEngineScript::ApplicationWorld);
+            runJavaScript(stayInPage, QWebEngineScript::ApplicationWorld);
         endLoad();
         return;
     }
@@ -218,7 +232,7 @@ void WebPage::loadEnded()
     const auto text = Json::text(Value::List { *m_html });
     runJavaScript("if (!window.isWritten) { window.isWritten = true; document.open();"
                   " document.write("
-            + text + "[0]); document.close();" + stayWithForms + tellOfChanges + " }",
+            + text + "[0]); document.close();" + stayInPage + tellOfChanges + " }",
         QWebEngineScript::ApplicationWorld, whileAlive([this](const QVariant&) {
             // Something else may have been asked for meanwhile.
             if (m_load == Load::None)

@@ -99,6 +99,25 @@ return page:eval([[(() => {
 })()]])
 --> "[true,true,false,false]"
 
+---- a search leaves what was written beside it
+page:loadHTML([[<input id=name>
+    <form action="http://127.0.0.1:9/"><input></form>
+    <form action="http://127.0.0.1:9/" method=post><input></form>]])
+return page:eval([[(() => {
+    const [search, report] = document.forms
+    const write = field => { field.focus(); document.execCommand("insertText", false, "x") }
+    const submit = form => {
+        addEventListener("submit", event => event.preventDefault(), { once: true })
+        form.requestSubmit()
+        return form.target
+    }
+    write(search[0])
+    const alone = submit(search)
+    write(document.getElementById("name"))
+    return [alone, submit(search), submit(report)]
+})()]])
+--> "[\"\",\"_blank\",\"\"]"
+
 ---- in a file, too, they leave only for what they name
 local file = app.file.temp { suffix = ".html", dir = "/tmp" }
 app.file.write(file, "<form><button></button></form>")

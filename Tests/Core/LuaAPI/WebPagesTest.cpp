@@ -156,6 +156,8 @@ private Q_SLOTS:
         QTest::addColumn<QString>("act");
         QTest::addColumn<bool>("isThere");
         QTest::newRow("part") << "page:eval(\"location.hash = 'part'\")" << true;
+        QTest::newRow("link without an address")
+            << "page:eval(\"document.getElementById('link').click()\") app.thread.sleep(200)" << true;
         QTest::newRow("download") << "page:loadURL('%1')" << true;
         QTest::newRow("unreachable page") << "page:loadURL('http://127.0.0.1:1/')" << false;
         QTest::newRow("empty page") << "page:loadURL('about:blank')" << false;
@@ -173,7 +175,8 @@ private Q_SLOTS:
         });
         const GnomeSession session;
         m_sandbox->run(
-            "page:loadHTML('<input id=name>') page:eval(\"document.getElementById('name').focus();"
+            "page:loadHTML('<input id=name><a id=link href=\"\">')"
+            " page:eval(\"document.getElementById('name').focus();"
             " document.execCommand('insertText', false, 'Lina')\")");
         QTRY_VERIFY(WebPages::shared().isAnyKeptOpen());
         QTRY_VERIFY(session.prevented);
