@@ -7,8 +7,8 @@
 #include <algorithm>
 #include <cmath>
 #include <QAction>
+#include <QApplication>
 #include <QCloseEvent>
-#include <QCoreApplication>
 #include <QGuiApplication>
 #include <QInputMethodEvent>
 #include <QScreen>
@@ -20,12 +20,22 @@ namespace {
 
 /// As in browsers.
 constexpr auto longestAnswer = std::chrono::seconds(5);
+constexpr int titleHeight = 36;
 
 int length(const Value& wanted, int usual, int longest)
 {
     const auto number = wanted.number().value_or(usual);
     const auto isUsable = std::isfinite(number) && number > 0;
     return int(std::clamp<double>(isUsable ? number : usual, 1, longest));
+}
+
+bool hidesAnotherPage(const QRect& place)
+{
+    return std::ranges::any_of(QApplication::topLevelWidgets(), [&](const QWidget* window) {
+        const auto distance = window->geometry().topLeft() - place.topLeft();
+        return window->isVisible() && dynamic_cast<const WebPanelWindow*>(window)
+            && distance.manhattanLength() < titleHeight;
+    });
 }
 
 QRect place(const Value& options)
@@ -44,7 +54,12 @@ QRect place(const Value& options)
         place.moveTopLeft(
             { screen->geometry().x() + whole(*x), bottom - whole(*y) - place.height() });
     } else {
-        place.moveCenter(screen->availableGeometry().center());
+        const auto available = screen->availableGeometry();
+        place.moveCenter(available.center());
+        // What was written in the first one would seem to be gone.
+        const QPoint step(titleHeight, titleHeight);
+        while (hidesAnotherPage(place) && available.contains(place.translated(step)))
+            place.translate(step);
     }
     return place;
 }
@@ -90,7 +105,7 @@ WebPanelWindow::WebPanelWindow(
     page->action(QWebEnginePage::Forward)->setShortcuts(QKeySequence::Forward);
     addActions({ page->action(QWebEnginePage::Back), page->action(QWebEnginePage::Forward) });
     // The engine's part of the window keeps clicks and keys to itself.
-    QCoreApplication::instance()->installEventFilter(this);
+    qApp->installEventFilter(this);
 }
 
 void WebPanelWindow::leaveToUser()

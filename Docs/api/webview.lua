@@ -16,7 +16,7 @@ app.webview = {}
 ---@field title? string of the window; "Tevolta Pro" unless given, whatever `<title>` the page has
 ---@field width? number of the page, 800 unless given
 ---@field height? number 600 unless given
----@field x? number from the left edge of the first screen. The window lies in the middle unless both are given
+---@field x? number from the left edge of the first screen. The window lies in the middle unless both are given, a second one a little aside
 ---@field y? number from the **bottom** edge of the screen to the window's own
 ---@field resizable? boolean `true` unless given
 ---@field closable? boolean `true` unless given. With `false` only the plugin can close it, so it can read first what people have written last. Whoever quits the program, or updates, switches off or removes the plugin, is asked before, and so is whoever logs out. The page needs a button for that then. When a function that has opened or asked the page fails, people can close it themselves
