@@ -45,7 +45,9 @@ public:
         case LUA_TSTRING: return text(index);
         case LUA_TTABLE: return table(index);
         case LUA_TFUNCTION: return function(index);
-        default: return '<' + QString(lua_typename(m_state, lua_type(m_state, index))) + '>';
+        default:
+            m_loss = "Only texts, numbers, booleans and tables of them can be stored or sent";
+            return '<' + QString(lua_typename(m_state, lua_type(m_state, index))) + '>';
         }
     }
 

@@ -113,6 +113,9 @@ private Q_SLOTS:
                "why({['\\255'] = 1})}"
             << R"([true,"Text must be UTF-8 without null characters",)"
                R"("Text must be UTF-8 without null characters"])";
+        QTest::newRow("a file isn't its text")
+            << "return select(2, echo(io.tmpfile())).message"
+            << R"("Only texts, numbers, booleans and tables of them can be stored or sent")";
         QTest::newRow("handles may keep anything")
             << "return echo({__type = 'Timer', x = {'\\255'}, y = 1})"
             << R"({"__type":"Timer","x":{},"y":1})";
