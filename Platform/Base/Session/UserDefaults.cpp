@@ -13,8 +13,8 @@
 
 namespace {
 
-/// Holds the same, for the day on which the file is damaged or belongs to somebody else. Whoever
-/// lost the settings wouldn't notice that the automatic backup had ended.
+/// Holds the same, for the day on which the file is damaged, gone or belongs to somebody else.
+/// Whoever lost the settings wouldn't notice that the automatic backup had ended.
 QString copyOf(const QString& file) { return file + ".copy"; }
 
 Value::Dictionary entriesIn(const QString& file)
@@ -27,14 +27,15 @@ Value::Dictionary entriesIn(const QString& file)
 Value::Dictionary read(const QString& file)
 {
     const auto entries = Outcome<Value::Dictionary>::of([&] { return entriesIn(file); });
-    if (entries)
+    if (entries && !entries.value().isEmpty())
         return entries.value();
-    Log::error("[UserDefaults] Can't read ", file, ": ", entries.errorText());
+    if (!entries)
+        Log::error("[UserDefaults] Can't read ", file, ": ", entries.errorText());
     const auto copy = Outcome<Value::Dictionary>::of([&] { return entriesIn(copyOf(file)); });
     if (copy && !copy.value().isEmpty())
         return copy.value();
     // A damaged file would otherwise refuse every later value, too.
-    return errorAs<FileError>(entries.error()) ? entries.value() : Value::Dictionary();
+    return entries || errorAs<FileError>(entries.error()) ? entries.value() : Value::Dictionary();
 }
 
 void write(const QString& file, const Value::Dictionary& entries)
@@ -48,8 +49,10 @@ template <class Change> void change(const QString& file, Change&& change)
     Files::makeFolder(file.left(file.lastIndexOf('/')), 0700);
     const FileLock lock(file + ".lock");
     auto entries = read(file);
-    if (change(entries))
-        write(file, entries);
+    if (!change(entries))
+        return;
+    write(copyOf(file), entries);
+    write(file, entries);
 }
 
 /// Settings are read and written by views that couldn't do anything about a failure.
@@ -89,13 +92,11 @@ bool UserDefaults::setValue(const QString& key, const Value& value)
 void UserDefaults::store(const QString& key, const Value& value)
 {
     change(m_file, [&](Value::Dictionary& entries) {
+        if (value.isNull())
+            return entries.remove(key) > 0;
         auto& entry = entries[key];
         const bool isNew = !(entry == value);
         entry = value;
-        if (value.isNull())
-            entries.remove(key);
-        if (isNew)
-            write(copyOf(m_file), entries);
         return isNew;
     });
 }

@@ -113,6 +113,8 @@ private Q_SLOTS:
         UserDefaults settings("domain");
         const auto file = container.path("Preferences/domain.plist");
         settings.setValue("old", 1);
+        Files::remove(file);
+        QCOMPARE(settings.value("old"), std::optional(Value(1)));
         Files::replaceContents(file, "bplist00");
         QCOMPARE(settings.value("old"), std::optional(Value(1)));
         Files::replaceContents(file + ".copy", "bplist00");
