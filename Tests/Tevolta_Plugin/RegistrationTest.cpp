@@ -50,6 +50,10 @@ private Q_SLOTS:
             QVERIFY(QDir().mkpath(QFileInfo(copy).path()));
             QVERIFY(QFile::copy(m_own + '/' + file, copy));
         }
+        // Another program's, which nobody can read.
+        const auto services = m_folder.filePath("data/dbus-1/services");
+        QVERIFY(QDir().mkpath(services));
+        QVERIFY(QFile::link("/proc/self/mem", services + "/unreadable.service"));
     }
 
     void followsThePreference_data()

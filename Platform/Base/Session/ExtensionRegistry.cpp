@@ -5,6 +5,7 @@
 #include "Platform/Base/Processes/ProcessFacts.h"
 #include "Platform/Base/Processes/ProcessHandle.h"
 #include "Platform/Base/Processes/ShellWord.h"
+#include "Platform/Base/Queues/Outcome.h"
 #include "Platform/Base/Session/SessionService.h"
 
 #include <algorithm>
@@ -81,7 +82,12 @@ QList<ExtensionRegistry::Registration> ExtensionRegistry::registrations()
         const bool isInUse = file.fileName().endsWith(ending);
         if (!isInUse && !file.fileName().endsWith(switchedOffEnding))
             continue;
-        const auto contents = QString::fromUtf8(Files::contents(file.filePath()));
+        const auto bytes
+            = Outcome<QByteArray>::of([&] { return Files::contents(file.filePath()); });
+        // The bus can't read it either. An own one is written anew.
+        if (!bytes)
+            continue;
+        const auto contents = QString::fromUtf8(bytes.value());
         const Registration found { entry(contents, "Name"), entry(contents, "X-Extension"), isInUse,
             file.lastModified() };
         // Services of other programs name no extension.

@@ -69,10 +69,11 @@ Outcome<void> LoginItem::setEnabled(bool enabled)
 
 bool LoginItem::isEnabled()
 {
-    const auto path = entryPath();
-    if (!Files::exists(path))
+    const auto entryInUse = Outcome<QByteArray>::of([] { return Files::contents(entryPath()); });
+    // What can't be read here starts nothing at login either.
+    if (!entryInUse)
         return false;
-    const auto contents = Files::contents(path);
+    const auto& contents = entryInUse.value();
     // An entry may start another copy.
     const auto own = entry().split('\n');
     const auto command = std::ranges::find_if(
