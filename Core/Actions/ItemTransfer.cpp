@@ -95,6 +95,14 @@ bool isTakenOver(const QStringList& paths, const QString& folder)
     });
 }
 
+QStringList sourcesOf(ItemTransfer::Kind kind, const MenuContext& context)
+{
+    // In a list with unfolded folders, "Select All" also takes what lies in these. Whoever picks
+    // such files among the results of a search wants a copy of each.
+    const bool goWithFolder = kind == ItemTransfer::Kind::Move || context.isDirectoryShown;
+    return goWithFolder ? outermostItems(context.selectedItems) : context.selectedItems;
+}
+
 }
 
 ItemTransfer::ItemTransfer(Kind kind, const MenuItem& item, const MenuContext& context)
@@ -106,7 +114,7 @@ ItemTransfer::ItemTransfer(Kind kind, const MenuItem& item, const MenuContext& c
           // What hasn't begun may go elsewhere, also while a dead disk holds this one up.
           [originals = m_originals] { originals->letGo(); })
     , m_inTransfer(std::in_place, context.selectedItems)
-    , m_sources(kind == Kind::Move ? outermostItems(context.selectedItems) : context.selectedItems)
+    , m_sources(sourcesOf(kind, context))
     , m_bringsHiddenList(std::ranges::any_of(
           m_sources, [](const QString& source) { return source.endsWith("/.hidden"); }))
 {

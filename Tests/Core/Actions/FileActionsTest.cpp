@@ -283,6 +283,13 @@ private Q_SLOTS:
         const auto target = actions.folder("target");
         const QStringList found { actions.file("box/inner/a"), actions.path("box"),
             actions.file("box/b"), actions.path("box/inner"), actions.file("box 2") };
+        for (const auto& [isList, copies] :
+            { std::pair(true, "box box 2"), std::pair(false, "a b box box 2 inner") }) {
+            actions.isFolderShown = isList;
+            const auto folder = actions.folder(isList ? "of a list" : "of a search");
+            QVERIFY(actions.run(transfer(ActionType::copyTo, folder), found));
+            QCOMPARE(actions.names(folder), copies);
+        }
         QVERIFY(actions.run(builtin(BuiltinOperation::cutFile), found));
         QCOMPARE(QGuiApplication::clipboard()->mimeData()->urls().size(), 2);
         QVERIFY(actions.run(transfer(ActionType::moveTo, target), found));
