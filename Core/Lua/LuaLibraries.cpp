@@ -8,6 +8,7 @@
 
 #include <clocale>
 #include <cstdio>
+#include <fcntl.h>
 #include <luajit-2.1/lua.hpp>
 #include <pthread.h>
 #include <QRandomGenerator>
@@ -119,6 +120,8 @@ int usePipeAlone(lua_State* state)
         // All C code gets Lua's files in this way.
         FILE* const pipe = *static_cast<FILE**>(lua_touserdata(state, 1));
         __fsetlocking(pipe, FSETLOCKING_BYCALLER);
+        // A program that another plugin starts would keep it open, and the one behind it waiting.
+        fcntl(fileno(pipe), F_SETFD, FD_CLOEXEC);
         // So there is never anything that others could flush.
         if (__fwritable(pipe))
             setvbuf(pipe, nullptr, _IONBF, 0);

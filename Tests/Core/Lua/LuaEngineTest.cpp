@@ -206,6 +206,10 @@ private Q_SLOTS:
             << "local begin = os.time(); (function() io.popen('sleep 5') end)() collectgarbage() "
                "return os.time() - begin < 4"
             << "true";
+        QTest::newRow("a program beside another one's pipe")
+            << "local begin, pipe = os.time(), io.popen('cat', 'w') os.execute('sleep 5 &') "
+               "pipe:close() return os.time() - begin < 4"
+            << "true";
         QTest::newRow("name that isn't UTF-8")
             << "local name = os.tmpname() os.remove(name) os.execute('touch ' .. name .. '\\246') "
                "local path = app.file.glob('/tmp', name:match('[^/]+$') .. '*')[1] "
