@@ -163,6 +163,10 @@ void adaptFilesToPlugins(lua_State* state)
             if type(path) ~= "string" then return open(path, ...) end
             return keep(open(path, ...))
         end
+        function io.output(...)
+            files[output()] = true
+            return output(...)
+        end
         function io.popen(command, ...)
             if type(command) ~= "string" then return popen(command, ...) end
             return usePipeAlone(popen(command, ...))

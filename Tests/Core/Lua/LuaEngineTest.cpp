@@ -238,7 +238,8 @@ private Q_SLOTS:
     void textsReachFilesThatStayOpen()
     {
         for (const QString code : { "file = io.open(path, 'w') file:write('text')",
-                 "io.output(path) io.write('text') error('x')" }) {
+                 "io.output(path) io.write('text') error('x')",
+                 "io.output(path) io.write('text') io.output(io.stdout)" }) {
             const auto path = m_container.path("open.txt");
             m_sandbox->result("path = '" + path + "' " + code);
             QCOMPARE(Files::contents(path), "text");
