@@ -17,9 +17,11 @@
 #include "Platform/Images/Pictures.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <QApplication>
 #include <QScopeGuard>
 #include <string_view>
+#include <tuple>
 
 namespace {
 
@@ -67,6 +69,9 @@ int main(int argc, char** argv)
     // By this MATE and Cinnamon know what they have started at login. A file manager that we open
     // would say that it is us, and when its process ends, the session ends and restarts this one.
     qunsetenv("DESKTOP_AUTOSTART_ID");
+    // Plugins read from it, and so do programs that they start. In a terminal they would wait for
+    // an answer that nobody knows of, and the end of this program for them.
+    std::ignore = std::freopen("/dev/null", "r", stdin);
     // When the desktop goes first, as at some logouts, Qt calls `exit`. That destroys the objects
     // of this thread before the static ones, which plugins still use.
     thread_local const auto endWithDesktop = qScopeGuard([] { endProcess(0); });
