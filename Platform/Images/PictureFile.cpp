@@ -316,10 +316,12 @@ QString PictureFile::whyUnread(const QString& path)
     const bool isOpen = openPicture(path, file);
     QImageReader reader(&file);
     const auto size = isOpen ? reader.size() : QSize();
+    // Of a photo that breaks off in its head Qt names any number as the format.
+    const auto format = size.isValid() ? reader.imageFormat() : QImage::Format_Invalid;
     // Qt counts no pixel as smaller.
     constexpr int smallestPixel = 32;
     const qint64 pixel
-        = std::max<int>(QImage::toPixelFormat(reader.imageFormat()).bitsPerPixel(), smallestPixel);
+        = std::max<int>(QImage::toPixelFormat(format).bitsPerPixel(), smallestPixel);
     return pixel / 8 * size.width() * size.height() > qint64(mostMegabytes) << 20
         ? localized("图片太大，无法读取。")
         : localized("这个文件不是可以读取的图片，或者已损坏。");

@@ -579,6 +579,8 @@ private Q_SLOTS:
                                      "'b.png') }");
         };
         QCOMPARE(works(photo.chopped(photo.size() / 4)).count("false"), 2);
+        constexpr int withinHead = 200;
+        QCOMPARE(works(photo.first(withinHead)).count("false"), 2);
         // Some phones add a film.
         QCOMPARE(works(photo + "film \xff\xda film"), "[true,true]");
 
