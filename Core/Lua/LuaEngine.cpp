@@ -179,7 +179,7 @@ void LuaEngine::enter(const Work& work)
     const int status = lua_cpcall(state, runEntry, const_cast<Work*>(&work));
     if (!m_caller) {
         lua_sethook(state, nullptr, 0, 0);
-        if (lua_cpcall(state, luaWriteOpenFiles, nullptr) != 0)
+        if (lua_cpcall(state, luaTidyFiles, nullptr) != 0)
             lua_pop(state, 1);
     }
     const auto makeRoom = qScopeGuard([&] {

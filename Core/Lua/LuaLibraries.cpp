@@ -135,7 +135,13 @@ int collectFile(lua_State* state)
 {
     auto*& file = *static_cast<FILE**>(lua_touserdata(state, 1));
     if (file && __fsetlocking(file, FSETLOCKING_QUERY) == FSETLOCKING_BYCALLER) {
-        GlobalQueue::post([pipe = std::exchange(file, nullptr)] { pclose(pipe); });
+        GlobalQueue::post([pipe = std::exchange(file, nullptr)] {
+            // Nobody has read from it. The program would end as soon as it writes something.
+            if (__fbufsize(pipe) == 0) {
+                while (fgetc(pipe) != EOF) { }
+            }
+            pclose(pipe);
+        });
         return 0;
     }
     lua_pushvalue(state, lua_upvalueindex(1));
@@ -144,15 +150,16 @@ int collectFile(lua_State* state)
     return 0;
 }
 
-constexpr auto* fileWriter = "TevoltaFileWriter";
+constexpr auto* fileKeeper = "TevoltaFileKeeper";
 
-/// Scripts that end soon leave it to Lua to write what they haven't closed. Plugins stay.
+/// Scripts that end soon leave it to Lua to write and close their files. Plugins stay.
 void adaptFilesToPlugins(lua_State* state)
 {
     const auto* const code = R"lua(
         local usePipeAlone = ...
         local type, pairs, typeOfFile, output = type, pairs, io.type, io.output
-        local open, popen = io.open, io.popen
+        local open, popen, collectgarbage = io.open, io.popen, collectgarbage
+        -- Whether each has been opened since the last look.
         local files = setmetatable({}, { __mode = "k" })
         local function keep(file, ...)
             if file then files[file] = true end
@@ -163,27 +170,33 @@ void adaptFilesToPlugins(lua_State* state)
             if type(path) ~= "string" then return open(path, ...) end
             return keep(open(path, ...))
         end
-        function io.output(...)
-            files[output()] = true
-            return output(...)
-        end
         function io.popen(command, ...)
             if type(command) ~= "string" then return popen(command, ...) end
-            return usePipeAlone(popen(command, ...))
+            return keep(usePipeAlone(popen(command, ...)))
         end
-        local function write(file)
-            if typeOfFile(file) == "file" then file:flush() end
+        function io.output(...)
+            files[output()] = false
+            return output(...)
         end
         return function()
-            write(output())
-            for file in pairs(files) do write(file) end
+            files[output()] = false
+            local isAnyNew = false
+            for file, isNew in pairs(files) do
+                if typeOfFile(file) == "file" then
+                    file:flush()
+                    isAnyNew = isAnyNew or isNew
+                end
+                files[file] = false
+            end
+            -- Closes what nobody uses any more: its disk couldn't be ejected.
+            if isAnyNew then collectgarbage() end
         end
     )lua";
     if (luaL_loadstring(state, code) != 0)
         lua_error(state);
     lua_pushcfunction(state, usePipeAlone);
     lua_call(state, 1, 1);
-    lua_setfield(state, LUA_REGISTRYINDEX, fileWriter);
+    lua_setfield(state, LUA_REGISTRYINDEX, fileKeeper);
 
     luaL_getmetatable(state, LUA_FILEHANDLE);
     lua_getfield(state, -1, "__gc");
@@ -220,9 +233,9 @@ void luaSwitchCompilerOff(lua_State* state)
     luaJIT_setmode(state, 0, LUAJIT_MODE_ENGINE | LUAJIT_MODE_FLUSH);
 }
 
-int luaWriteOpenFiles(lua_State* state)
+int luaTidyFiles(lua_State* state)
 {
-    lua_getfield(state, LUA_REGISTRYINDEX, fileWriter);
+    lua_getfield(state, LUA_REGISTRYINDEX, fileKeeper);
     lua_call(state, 0, 0);
     return 0;
 }

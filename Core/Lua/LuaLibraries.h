@@ -6,8 +6,9 @@ struct lua_State;
 /// function for Lua, since it can raise errors.
 int luaOpenLibraries(lua_State* state);
 
-/// Writes what files that are still open have kept in memory. A function for Lua.
-int luaWriteOpenFiles(lua_State* state);
+/// Writes what open files have kept in memory, and closes those that nobody uses any more. A
+/// function for Lua.
+int luaTidyFiles(lua_State* state);
 
 /// The compiler's loops never call the instruction hook. Off alone lets loops run on that are
 /// already compiled.

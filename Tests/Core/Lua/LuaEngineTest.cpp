@@ -6,6 +6,7 @@
 #include "Tests/Support/TestContainer.h"
 
 #include <QTest>
+#include <unistd.h>
 
 namespace {
 
@@ -244,6 +245,26 @@ private Q_SLOTS:
             m_sandbox->result("path = '" + path + "' " + code);
             QCOMPARE(Files::contents(path), "text");
         }
+    }
+
+    /// Their disk couldn't be ejected.
+    void filesThatNobodyUsesAreClosed()
+    {
+        const auto path = m_container.path("left.txt");
+        Files::replaceContents(path, "text");
+        const QString openFiles = "return io.popen('ls -l /proc/" + QString::number(getpid())
+            + "/fd'):read('*a'):find('left.txt', 1, true) ~= nil";
+        m_sandbox->run("file = io.open('" + path + "') file:read()");
+        QCOMPARE(m_sandbox->result(openFiles), "true");
+        m_sandbox->run("file = nil io.open('" + path + "'):read()");
+        QCOMPARE(m_sandbox->result(openFiles), "false");
+    }
+
+    void programsGoOnWithoutTheirPipe()
+    {
+        const auto path = m_container.path("end");
+        m_sandbox->run("io.popen('sleep 0.2; echo; touch " + path + "')");
+        QTRY_VERIFY(QFile::exists(path));
     }
 
     void pluginsDontWaitForTheProgramsOfOthers()
