@@ -4,6 +4,7 @@
 #include "Core/LuaAPI/PluginWork.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginEnvironment.h"
+#include "Core/PluginHost/PluginFailures.h"
 #include "Core/PluginHost/PluginHostLimits.h"
 #include "Core/PluginHost/PluginLoad.h"
 #include "Core/PluginHost/PluginLoadError.h"
@@ -214,6 +215,8 @@ void LuaPluginManager::loadChanged(const Plugin& plugin)
 void LuaPluginManager::tellOfFailedStart(const Plugin& plugin, const std::exception_ptr& error)
 {
     const auto loadError = errorAs<PluginLoadError>(error);
+    if (loadError && loadError->cause != PluginLoadError::Changed)
+        PluginFailures::note(plugin.id, loadError->explanation());
     // Who has refused it a permission doesn't want to read of that at each start.
     if (!loadError || loadError->cause != PluginLoadError::ScriptFailed
         || !PluginConsentManager::shared().refused(plugin.id).isEmpty())
@@ -250,6 +253,7 @@ void LuaPluginManager::applyChange(const QString& action, const QString& pluginI
     } else if (action == PluginNotification::update) {
         unloadPluginEnvironment(pluginId);
         forget(pluginId);
+        PluginFailures::note(pluginId, std::nullopt);
         if (const auto plugin = enabledPlugin())
             loadChanged(*plugin);
         deliverPendingLifecycle(pluginId);

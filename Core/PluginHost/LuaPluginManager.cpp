@@ -6,6 +6,7 @@
 #include "Core/Logging/PluginLogger.h"
 #include "Core/LuaAPI/LuaAPIRegistry.h"
 #include "Core/PluginHost/PluginEnvironment.h"
+#include "Core/PluginHost/PluginFailures.h"
 #include "Core/PluginHost/PluginHostLimits.h"
 #include "Core/PluginHost/PluginLoad.h"
 #include "Core/PluginHost/PluginLoadError.h"
@@ -147,6 +148,8 @@ void LuaPluginManager::loadEnabledPlugins()
         const auto metadata = plugin.metadata();
         if (!metadata) {
             Log::error("[LuaPluginManager] Failed to load plugin.json for ", plugin.id);
+            const PluginLoadError error(plugin.id, PluginLoadError::ManifestUnusable);
+            PluginFailures::note(plugin.id, error.explanation());
             continue;
         }
         if (metadata->type == "resident")
@@ -155,6 +158,7 @@ void LuaPluginManager::loadEnabledPlugins()
             check(plugin, *metadata);
             candidates.emplace_back(plugin, *metadata);
         } catch (const PluginLoadError& error) {
+            PluginFailures::note(plugin.id, error.explanation());
             skipped += error.cause == PluginLoadError::SignatureInvalid;
         }
     }
@@ -281,6 +285,7 @@ void LuaPluginManager::runLoad(const std::shared_ptr<Load>& load)
             if (!load->isVoid) {
                 m_loads.erase(plugin.id);
                 if (loaded) {
+                    PluginFailures::note(plugin.id, std::nullopt);
                     // Before anybody's own work for the plugin, and also when nobody waits any
                     // more.
                     loaded->postOnLoad();

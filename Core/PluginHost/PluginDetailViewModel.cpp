@@ -1,5 +1,6 @@
 #include "Core/PluginHost/PluginDetailViewModel.h"
 
+#include "Core/PluginHost/PluginFailures.h"
 #include "Platform/Base/DateText.h"
 #include "Platform/Base/Localized.h"
 
@@ -56,6 +57,8 @@ PluginDetails::PluginDetails(const std::shared_ptr<PluginDisplayItem>& item)
             obstacle = item->signatureResult.explanation();
         else if (!item->isCompatible())
             obstacle = localized("它需要更新版本的 Tevolta Pro。");
+        else
+            obstacle = PluginFailures::shared().entry(item->id).value_or(QString());
     }
     settingsButtonEnabled = item->hasSettings();
     canUpdate = item->hasUpdate();

@@ -8,6 +8,7 @@
 #include "Core/LuaAPI/PluginWork.h"
 #include "Core/PluginHost/PluginActionDropped.h"
 #include "Core/PluginHost/PluginBootstrap.h"
+#include "Core/PluginHost/PluginFailures.h"
 #include "Core/PluginHost/PluginHostLimits.h"
 #include "Core/PluginHost/PluginManager.h"
 #include "Core/Plugins/PluginConsentManager.h"
@@ -145,6 +146,8 @@ void PluginEnvironment::postOnLoad()
             PluginLogger::shared().problem(
                 id, "onLoad() failed: " + environment.m_api->withOrigin(error.text()));
             environment.m_failure = localized("它的脚本出错了：%@", error.text());
+            if (!environment.m_api->engine().isAskedToEnd())
+                PluginFailures::note(id, environment.m_failure);
         }
     });
 }
@@ -275,6 +278,7 @@ void PluginEnvironment::tellThatItRunsOn(const Plugin& plugin)
 
 void PluginEnvironment::tellThatItFailed(const Plugin& plugin, const QString& explanation)
 {
+    PluginFailures::note(plugin.id, explanation);
     NotificationReplies::shared().show(
         localized("无法加载插件「%@」", plugin.localizedName()), explanation);
 }

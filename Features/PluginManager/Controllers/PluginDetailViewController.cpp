@@ -7,6 +7,7 @@
 #include "Common/Views/SeparatorLine.h"
 #include "Core/Data/IconLoader.h"
 #include "Core/LuaAPI/SystemPermissionChecker.h"
+#include "Core/PluginHost/PluginFailures.h"
 #include "Core/Plugins/PluginSignatureVerifier.h"
 #include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Features/PluginManager/Controllers/PluginIconView.h"
@@ -37,6 +38,7 @@ namespace {
 constexpr int inset = 12;
 constexpr int iconSize = 48;
 constexpr int menuIconSize = 24;
+constexpr qsizetype longestObstacle = 1'000;
 constexpr qsizetype longestChangelog = 10'000;
 /// Each line is a label, and the window stands still while they are made.
 constexpr qsizetype mostChangelogLines = 100;
@@ -288,10 +290,10 @@ void PluginDetailViewController::setupBindings()
     m_viewModel.details()
         .bind([this](const PluginDetails& details) { show(details); })
         .disposedBy(m_disposeBag);
-    StatusIcon::shared()
-        .hasPanel()
-        .bind([this](bool) { showObstacles(PluginDetails(m_viewModel.displayItem.value())); })
-        .disposedBy(m_disposeBag);
+    const auto refreshObstacles
+        = [this](auto) { showObstacles(PluginDetails(m_viewModel.displayItem.value())); };
+    StatusIcon::shared().hasPanel().bind(refreshObstacles).disposedBy(m_disposeBag);
+    PluginFailures::shared().bind(refreshObstacles).disposedBy(m_disposeBag);
     m_viewModel.settingsRequested
         .subscribe([this](const Plugin& plugin) { PluginSettingsWindow::show(plugin, view()); })
         .disposedBy(m_disposeBag);
@@ -335,7 +337,7 @@ void PluginDetailViewController::showObstacles(const PluginDetails& details)
         [](const auto& menu) { return menu->showInStatusBar && !menu->showInContextMenu; });
     QStringList obstacles;
     if (!details.obstacle.isEmpty())
-        obstacles << details.obstacle;
+        obstacles << PlainText::wrapping(PlainText::shortened(details.obstacle, longestObstacle));
     if ((hasPanelMenu || asksForAny(details, { "statusbar" }))
         && !StatusIcon::shared().hasPanel().value())
         obstacles << localized("这个桌面的面板不显示图标，也就看不到这个插件放在那里的内容。");

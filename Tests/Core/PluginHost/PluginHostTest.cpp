@@ -6,6 +6,7 @@
 #include "Core/LuaAPI/PluginWork.h"
 #include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginBootstrap.h"
+#include "Core/PluginHost/PluginFailures.h"
 #include "Core/PluginHost/PluginHostLimits.h"
 #include "Core/PluginHost/PluginLoadError.h"
 #include "Core/Plugins/PluginConsentManager.h"
@@ -1374,7 +1375,7 @@ private Q_SLOTS:
     void tellsOfAStartThatFails()
     {
         QFETCH(QByteArray, script);
-        const InstalledPlugin plugin("test.reminders", script);
+        InstalledPlugin plugin("test.reminders", script);
         const InstalledPlugin refused("test.refused",
             "function self:onLoad() assert(app.shell.execute('true')) error('allowed', 0) end",
             R"(, "permissions": ["shell"])");
@@ -1383,11 +1384,16 @@ private Q_SLOTS:
         RecordingNotifications notifications;
         inBackground([&] { host.reloadAllPlugins(); });
         QTRY_COMPARE(notifications.posted().value(0).body, "它的脚本出错了：no list");
+        const auto lastingText = [] { return PluginFailures::shared().entry("test.reminders"); };
+        QTRY_COMPARE(lastingText().value_or(""), "它的脚本出错了：no list");
         inBackground([&] { host.reloadAllPlugins(); });
         QCOMPARE(notifications.posted().size(), 1);
         PluginConsentManager::shared().setConsent("test.refused", "shell", true);
         host.restartPluginWhenFree("test.refused");
         QTRY_COMPARE(notifications.posted().value(1).body, "它的脚本出错了：allowed");
+        plugin.write("main.lua", "return Plugin:extend()");
+        host.handlePluginChanged(PluginNotification::update, "test.reminders");
+        QTRY_VERIFY(!lastingText());
         inBackground([&] { host.unloadAllPlugins(); });
         QCOMPARE(notifications.posted().size(), 2);
     }
