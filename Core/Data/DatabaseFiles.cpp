@@ -9,8 +9,8 @@ namespace {
 /// The database itself comes first: it decides whether there is one at all.
 const QStringList endings = QStringList("") + DatabaseFiles::companions;
 
-/// Where they wait meanwhile.
-QString setAside(const QString& file) { return file + ".old"; }
+/// Where they wait meanwhile. Users name their own copies ".old", which have to stay.
+QString setAside(const QString& file) { return file + ".replaced"; }
 
 void removeIfPresent(const QString& path)
 {

@@ -742,11 +742,11 @@ private Q_SLOTS:
         if (!Files::exists(file + "-wal"))
             QSKIP(noLog);
         for (const auto& companion : setAside)
-            Files::move(file + companion, file + ".old" + companion);
+            Files::move(file + companion, file + ".replaced" + companion);
 
         AppDatabase database(file, seed(), nothingInstalled);
         QVERIFY(answer(database, "SELECT count(*) FROM preferences").toInt() >= lastSaved.toInt());
-        QVERIFY(Files::list(container.path()).filter(".old").isEmpty());
+        QVERIFY(Files::list(container.path()).filter(".replaced").isEmpty());
     }
 };
 
