@@ -28,7 +28,7 @@ const auto uncaught = QStringLiteral("Uncaught ");
 /// links without an address do. The plugin couldn't read any more what was written there.
 const auto stayInPage = QStringLiteral(R"(
     addEventListener('click', event => {
-        if (event.target.closest('a')?.getAttribute('href') === '')
+        if (writtenFields.size && event.target.closest('a')?.getAttribute('href') === '')
             event.preventDefault();
     });
     addEventListener('submit', event => {
@@ -40,8 +40,8 @@ const auto stayInPage = QStringLiteral(R"(
             event.preventDefault();
         // What a search finds goes to the browser when it would replace what was written beside it.
         else if (!/^(post|dialog)$/i.test(wanted('method'))
-            && [...writtenFields].some(field => !event.target.contains(field)))
-            event.target.target = '_blank';
+            && [...writtenFields].some(field => field.form !== event.target))
+            event.target.setAttribute('target', '_blank');
     });)");
 const auto beginMark = QStringLiteral("Another page begins");
 const auto changeMark = QStringLiteral("The user has entered something in this page");

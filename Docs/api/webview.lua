@@ -46,11 +46,13 @@ local WebView = {}
 ---@return Failure? failure what the script has thrown
 function WebView:eval(script) end
 
+---Takes the place of the page, with all that was written there.
 ---@param html string
 ---@return boolean isShown
 ---@return Failure? failure
 function WebView:loadHTML(html) end
 
+---Takes its place in the same way.
 ---@param url string a whole address with its scheme
 ---@return boolean isLoading
 ---@return Failure? failure

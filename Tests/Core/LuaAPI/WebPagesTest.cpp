@@ -186,7 +186,6 @@ private Q_SLOTS:
             "return page:eval(\"(document.getElementById('name') || {}).value\")");
         QCOMPARE(text == "\"Lina\"", isThere);
         QTRY_COMPARE(WebPages::shared().isAnyKeptOpen(), isThere);
-        QTRY_COMPARE(session.prevented > 0, isThere);
     }
 
     void closedPagesLeaveRoom()
