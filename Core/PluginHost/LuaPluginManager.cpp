@@ -141,6 +141,11 @@ void LuaPluginManager::loadEnabledPlugins()
         return;
     }
 
+    const auto noteFailure = [this](const Plugin& plugin, const PluginLoadError& error) {
+        // It may run on when only its files can't be read just now.
+        if (!hasEnvironment(plugin.id))
+            PluginFailures::note(plugin.id, error.explanation());
+    };
     std::deque<std::pair<Plugin, PluginMetadata>> candidates;
     QSet<QString> residentIds;
     int skipped = 0;
@@ -148,8 +153,7 @@ void LuaPluginManager::loadEnabledPlugins()
         const auto metadata = plugin.metadata();
         if (!metadata) {
             Log::error("[LuaPluginManager] Failed to load plugin.json for ", plugin.id);
-            const PluginLoadError error(plugin.id, PluginLoadError::ManifestUnusable);
-            PluginFailures::note(plugin.id, error.explanation());
+            noteFailure(plugin, PluginLoadError(plugin.id, PluginLoadError::ManifestUnusable));
             continue;
         }
         if (metadata->type == "resident")
@@ -158,7 +162,7 @@ void LuaPluginManager::loadEnabledPlugins()
             check(plugin, *metadata);
             candidates.emplace_back(plugin, *metadata);
         } catch (const PluginLoadError& error) {
-            PluginFailures::note(plugin.id, error.explanation());
+            noteFailure(plugin, error);
             skipped += error.cause == PluginLoadError::SignatureInvalid;
         }
     }
