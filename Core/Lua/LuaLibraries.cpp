@@ -13,6 +13,8 @@
 #include <pthread.h>
 #include <QRandomGenerator>
 #include <stdio_ext.h>
+#include <sys/stat.h>
+#include <unistd.h>
 #include <utility>
 
 namespace {
@@ -111,20 +113,29 @@ void findFilesByPathTexts(lua_State* state)
     lua_call(state, 2, 0);
 }
 
-/// Makes a pipe that `io.popen` has opened one that only its plugin locks. Each call of `io.popen`
-/// flushes all files of the process: it would wait for what other plugins read, and hold up the
+/// The file that a function gets first, as all C code reaches Lua's files.
+FILE*& givenFile(lua_State* state) { return *static_cast<FILE**>(lua_touserdata(state, 1)); }
+
+bool isPipe(FILE* file)
+{
+    struct stat facts { };
+    return fstat(fileno(file), &facts) == 0 && S_ISFIFO(facts.st_mode);
+}
+
+/// Leaves what a plugin has opened to that plugin. Each call of `io.popen`, and the end of the
+/// program, flush all files of the process. They would wait for what others read, and hold up the
 /// whole application meanwhile.
-int usePipeAlone(lua_State* state)
+int useFileAlone(lua_State* state)
 {
     if (lua_isuserdata(state, 1)) {
-        // All C code gets Lua's files in this way.
-        FILE* const pipe = *static_cast<FILE**>(lua_touserdata(state, 1));
-        __fsetlocking(pipe, FSETLOCKING_BYCALLER);
-        // A program that another plugin starts would keep it open, and the one behind it waiting.
-        fcntl(fileno(pipe), F_SETFD, FD_CLOEXEC);
+        FILE* const file = givenFile(state);
+        // Programs that start meanwhile would keep it open, and the one behind a pipe waiting.
+        fcntl(fileno(file), F_SETFD, FD_CLOEXEC);
         // So there is never anything that others could flush.
-        if (__fwritable(pipe))
-            setvbuf(pipe, nullptr, _IONBF, 0);
+        if (isPipe(file) && __fwritable(file))
+            setvbuf(file, nullptr, _IONBF, 0);
+        if (isPipe(file) || !__fwritable(file))
+            __fsetlocking(file, FSETLOCKING_BYCALLER);
     }
     return lua_gettop(state);
 }
@@ -133,8 +144,8 @@ int usePipeAlone(lua_State* state)
 /// soon as it tidies up.
 int collectFile(lua_State* state)
 {
-    auto*& file = *static_cast<FILE**>(lua_touserdata(state, 1));
-    if (file && __fsetlocking(file, FSETLOCKING_QUERY) == FSETLOCKING_BYCALLER) {
+    auto*& file = givenFile(state);
+    if (file && __fsetlocking(file, FSETLOCKING_QUERY) == FSETLOCKING_BYCALLER && isPipe(file)) {
         GlobalQueue::post([pipe = std::exchange(file, nullptr)] {
             // Nobody has read from it. The program would end as soon as it writes something.
             if (__fbufsize(pipe) == 0) {
@@ -156,7 +167,7 @@ constexpr auto* fileKeeper = "TevoltaFileKeeper";
 void adaptFilesToPlugins(lua_State* state)
 {
     const auto* const code = R"lua(
-        local usePipeAlone = ...
+        local useFileAlone = ...
         local type, pairs, typeOfFile, output = type, pairs, io.type, io.output
         local open, popen, collectgarbage = io.open, io.popen, collectgarbage
         -- Whether each has been opened since the last look.
@@ -168,11 +179,11 @@ void adaptFilesToPlugins(lua_State* state)
         -- Wrong arguments go on as tail calls, so that errors name the plugin's line.
         function io.open(path, ...)
             if type(path) ~= "string" then return open(path, ...) end
-            return keep(open(path, ...))
+            return keep(useFileAlone(open(path, ...)))
         end
         function io.popen(command, ...)
             if type(command) ~= "string" then return popen(command, ...) end
-            return keep(usePipeAlone(popen(command, ...)))
+            return keep(useFileAlone(popen(command, ...)))
         end
         function io.output(...)
             files[output()] = false
@@ -194,7 +205,7 @@ void adaptFilesToPlugins(lua_State* state)
     )lua";
     if (luaL_loadstring(state, code) != 0)
         lua_error(state);
-    lua_pushcfunction(state, usePipeAlone);
+    lua_pushcfunction(state, useFileAlone);
     lua_call(state, 1, 1);
     lua_setfield(state, LUA_REGISTRYINDEX, fileKeeper);
 
