@@ -190,8 +190,12 @@ public:
         for (const auto& path : program == "dolphin" ? paths : firstOfEachFolder(paths))
             addresses.append(addressOf(path));
 
-        auto call = QDBusMessage::createMethodCall("org.freedesktop.FileManager1",
-            "/org/freedesktop/FileManager1", "org.freedesktop.FileManager1", "ShowItems");
+        const QString service = "org.freedesktop.FileManager1";
+        // On Cinnamon the program with the desktop's icons offers it, too, but opens folders
+        // instead of selecting them.
+        const bool selectsInNemo = program == "nemo-desktop" && SessionService::process("org.Nemo");
+        auto call = QDBusMessage::createMethodCall(selectsInNemo ? "org.Nemo" : service,
+            "/org/freedesktop/FileManager1", service, "ShowItems");
         call << addresses << QString::fromLatin1(announceLaunch(program.toUtf8()));
         auto* watcher = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call));
         const auto folder = QFileInfo(absolutePath(paths.first())).path();
