@@ -26,6 +26,8 @@ processes() {
 
 finish() {
     trap '' INT TERM
+    # It would start the window manager again, perhaps on the next desktop with this number.
+    kill "$keeper" 2>/dev/null || true
     # What looks for the processes is none of them.
     unset VIRTUAL_DESKTOP
     for signal in TERM KILL; do
@@ -46,6 +48,7 @@ finish() {
 mkfifo "$runtime/display" "$runtime/windows"
 Xvfb -displayfd 3 -screen 0 1280x800x24 -nolisten tcp 3>"$runtime/display" >/dev/null 2>&1 &
 server=$!
+keeper=
 trap finish EXIT
 trap 'exit 130' INT
 trap 'exit 143' TERM
@@ -67,6 +70,7 @@ window_manager() {
 
 # A window that opens while the window manager is starting might never appear.
 window_manager >/dev/null 2>&1 &
+keeper=$!
 read -r _ <"$runtime/windows" || true
 
 # In the background, since a signal is heard only while the shell waits.
