@@ -94,15 +94,15 @@ private Q_SLOTS:
     {
         HelperFixture machine;
         QCOMPARE(machine.install(user).exitCode, 0);
-        QTRY_COMPARE(machine.helperProcesses().size(), 1);
-        const auto helper = machine.helperProcesses();
+        QList<int> helper;
+        QTRY_VERIFY((helper = machine.helperProcesses()).size() == 1);
         for (const auto caller : { user, otherUser, user }) {
             const auto client = machine.start(caller, { existenceCall("/") });
             QVERIFY(isReply(HelperFixture::answers(*client).value(0), { true }));
         }
         QCOMPARE(machine.questions(), 1);
         // It may be at work for the first one.
-        QCOMPARE(machine.helperProcesses(), helper);
+        QTRY_COMPARE(machine.helperProcesses(), helper);
     }
 
     void isInstalledAgainWhenNothingHasStartedIt()
