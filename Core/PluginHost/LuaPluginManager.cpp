@@ -288,8 +288,10 @@ void LuaPluginManager::runLoad(const std::shared_ptr<Load>& load)
             load->api = nullptr;
             if (!load->isVoid) {
                 m_loads.erase(plugin.id);
+                const auto failure = errorAs<PluginLoadError>(outcome.error());
+                PluginFailures::note(
+                    plugin.id, failure ? std::optional(failure->explanation()) : std::nullopt);
                 if (loaded) {
-                    PluginFailures::note(plugin.id, std::nullopt);
                     // Before anybody's own work for the plugin, and also when nobody waits any
                     // more.
                     loaded->postOnLoad();
