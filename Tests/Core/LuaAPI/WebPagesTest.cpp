@@ -138,7 +138,7 @@ private Q_SLOTS:
     }
 
     /// Their plugin can't read them any more when the program has ended.
-    void quittingAndLogoutAskAboutPagesThatOnlyTheirPluginCloses()
+    void quittingAndLogoutAskAboutPages()
     {
         auto& pages = WebPages::shared();
         const GnomeSession session;
@@ -149,9 +149,14 @@ private Q_SLOTS:
         m_sandbox->run("page:close()");
         QVERIFY(!pages.isAnyKeptOpen());
         QTRY_VERIFY(!session.prevented);
+
+        m_sandbox->run("page = app.webview.open { html = '<input>' }"
+                       " page:eval(\"document.querySelector('input').focus();"
+                       " document.execCommand('insertText', false, 'Lina')\")");
+        QTRY_VERIFY(session.prevented);
     }
 
-    void quittingAndLogoutAskAboutWhatIsWrittenInAPage_data()
+    void quittingAsksAboutWhatIsWrittenInAPage_data()
     {
         QTest::addColumn<QString>("act");
         QTest::addColumn<bool>("isThere");
@@ -165,7 +170,7 @@ private Q_SLOTS:
         QTest::newRow("crash") << "page:loadURL('chrome://crash')" << false;
     }
 
-    void quittingAndLogoutAskAboutWhatIsWrittenInAPage()
+    void quittingAsksAboutWhatIsWrittenInAPage()
     {
         QFETCH(QString, act);
         QFETCH(bool, isThere);
@@ -173,13 +178,11 @@ private Q_SLOTS:
             return HttpServer::Answer { .body = "PK",
                 .headers = "Content-Type: application/zip\r\n" };
         });
-        const GnomeSession session;
         m_sandbox->run(
             "page:loadHTML('<input id=name><a id=link href=\"\">')"
             " page:eval(\"document.getElementById('name').focus();"
             " document.execCommand('insertText', false, 'Lina')\")");
         QTRY_VERIFY(WebPages::shared().isAnyKeptOpen());
-        QTRY_VERIFY(session.prevented);
         m_sandbox->run(act.replace("%1", server.url("/")));
         // Waits for the end of the load.
         const auto text = m_sandbox->result(
