@@ -38,17 +38,17 @@ Reaction call(const QString& lockFile, std::chrono::seconds patience)
             [end](const Notification&) { end(Reaction::WindowShown); })
         .disposedBy(observation);
     // A busy one hears several calls at once, and shows its window only for the first.
-    const Value call(QCoreApplication::applicationPid());
+    const Value caller(QCoreApplication::applicationPid());
     // One that is still starting doesn't hear the first calls, and one that is ending none.
     QTimer calls;
     calls.callOnTimeout([&] {
         if (InstanceLock::take(lockFile))
             end(Reaction::End);
         else
-            center.post(Notifications::activateInstance, call);
+            center.post(Notifications::activateInstance, caller);
     });
     calls.start(500ms);
-    center.post(Notifications::activateInstance, call);
+    center.post(Notifications::activateInstance, caller);
     QTimer::singleShot(patience, &loop, [end] { end(Reaction::None); });
     return Reaction(loop.exec());
 }
