@@ -169,9 +169,10 @@ void adaptFilesToPlugins(lua_State* state)
     const auto* const code = R"lua(
         local useFileAlone = ...
         local type, pairs, typeOfFile, output = type, pairs, io.type, io.output
-        local open, popen, collectgarbage = io.open, io.popen, collectgarbage
+        local open, popen, lines, collectgarbage = io.open, io.popen, io.lines, collectgarbage
         -- Whether each has been opened since the last look.
         local files = setmetatable({}, { __mode = "k" })
+        local hasReadLines = false
         local function keep(file, ...)
             if file then files[file] = true end
             return file, ...
@@ -185,13 +186,19 @@ void adaptFilesToPlugins(lua_State* state)
             if type(command) ~= "string" then return popen(command, ...) end
             return keep(useFileAlone(popen(command, ...)))
         end
+        function io.lines(...)
+            hasReadLines = true
+            return lines(...)
+        end
         function io.output(...)
             files[output()] = false
             return output(...)
         end
         return function()
             files[output()] = false
-            local isAnyNew = false
+            -- A loop that ends early leaves its file open.
+            local isAnyNew = hasReadLines
+            hasReadLines = false
             for file, isNew in pairs(files) do
                 if typeOfFile(file) == "file" then
                     file:flush()

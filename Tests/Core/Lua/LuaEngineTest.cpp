@@ -258,6 +258,8 @@ private Q_SLOTS:
         QCOMPARE(m_sandbox->result(openFiles), "true");
         m_sandbox->run("file = nil io.open('" + path + "'):read()");
         QCOMPARE(m_sandbox->result(openFiles), "false");
+        m_sandbox->run("for line in io.lines('" + path + "') do break end");
+        QCOMPARE(m_sandbox->result(openFiles), "false");
     }
 
     void programsGoOnWithoutTheirPipe()
