@@ -44,7 +44,11 @@ QString PluginSignatureResult::description() const
 
 QString PluginSignatureResult::explanation() const
 {
-    return kind == MissingFolder ? reason(*this) : reason(*this) + "\n\n" + wayOut();
+    if (kind == MissingFolder)
+        return reason(*this);
+    // Half a plugin doesn't work without a check either.
+    return reason(*this) + "\n\n"
+        + (kind == MissingFiles ? localized("请重新下载并安装它。") : wayOut());
 }
 
 QString PluginSignatureResult::wayOut()
