@@ -17,42 +17,35 @@ namespace {
 /// Whoever lost the settings wouldn't notice that the automatic backup had ended.
 QString copyOf(const QString& file) { return file + ".copy"; }
 
-Value::Dictionary entriesIn(const QString& file)
+/// Nothing when there is no such file.
+std::optional<Value::Dictionary> entriesIn(const QString& file)
 {
     const auto bytes = contentsIfThere(file);
-    return bytes ? PropertyList::parse(*bytes).dictionary().value_or(Value::Dictionary())
-                 : Value::Dictionary();
+    if (!bytes)
+        return std::nullopt;
+    return PropertyList::parse(*bytes).dictionary().value_or(Value::Dictionary());
 }
 
 Value::Dictionary read(const QString& file)
 {
-    const auto entries = Outcome<Value::Dictionary>::of([&] { return entriesIn(file); });
-    if (entries && !entries.value().isEmpty())
-        return entries.value();
+    using Entries = Outcome<std::optional<Value::Dictionary>>;
+    const auto entries = Entries::of([&] { return entriesIn(file); });
+    if (entries && entries.value())
+        return *entries.value();
     if (!entries)
         Log::error("[UserDefaults] Can't read ", file, ": ", entries.errorText());
-    const auto copy = Outcome<Value::Dictionary>::of([&] { return entriesIn(copyOf(file)); });
-    if (copy && !copy.value().isEmpty())
-        return copy.value();
+    const auto copy = Entries::of([&] { return entriesIn(copyOf(file)); });
+    if (copy && copy.value())
+        return *copy.value();
     // A damaged file would otherwise refuse every later value, too.
-    return entries || errorAs<FileError>(entries.error()) ? entries.value() : Value::Dictionary();
+    if (entries || !errorAs<FileError>(entries.error()))
+        return {};
+    std::rethrow_exception(entries.error());
 }
 
 void write(const QString& file, const Value::Dictionary& entries)
 {
     replaceOwnFile(file, PropertyList::bytes(entries, PropertyList::Form::Binary), 0600);
-}
-
-/// Reads, changes and writes while no other process or thread does.
-template <class Change> void change(const QString& file, Change&& change)
-{
-    Files::makeFolder(file.left(file.lastIndexOf('/')), 0700);
-    const FileLock lock(file + ".lock");
-    auto entries = read(file);
-    if (!change(entries))
-        return;
-    write(copyOf(file), entries);
-    write(file, entries);
 }
 
 /// Settings are read and written by views that couldn't do anything about a failure.
@@ -65,6 +58,19 @@ template <class Work> bool logFailure(const QString& file, Work&& work)
         Log::error("[UserDefaults] ", file, ": ", error);
         return false;
     }
+}
+
+/// Reads, changes and writes while no other process or thread does.
+template <class Change> void change(const QString& file, Change&& change)
+{
+    Files::makeFolder(file.left(file.lastIndexOf('/')), 0700);
+    const FileLock lock(file + ".lock");
+    auto entries = read(file);
+    if (!change(entries))
+        return;
+    write(file, entries);
+    // What is stored counts, also where there is no room for both.
+    logFailure(file, [&] { write(copyOf(file), entries); });
 }
 
 }
