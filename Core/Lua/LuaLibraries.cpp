@@ -114,7 +114,10 @@ void findFilesByPathTexts(lua_State* state)
 }
 
 /// The file that a function gets first, as all C code reaches Lua's files.
-FILE*& givenFile(lua_State* state) { return *static_cast<FILE**>(lua_touserdata(state, 1)); }
+FILE*& givenFile(lua_State* state)
+{
+    return *static_cast<FILE**>(luaL_checkudata(state, 1, LUA_FILEHANDLE));
+}
 
 bool isPipe(FILE* file)
 {

@@ -217,6 +217,8 @@ private Q_SLOTS:
                "return {io.open(path):read('*a'), os.remove(path), "
                "(select(2, os.remove(path)):find(path, 1, true))}"
             << R"(["",true,1])";
+        QTest::newRow("no file to close") << "return (pcall(io.stdout.__gc))"
+                                          << "false";
         QTest::newRow("too many arguments") << "return select(2, pcall(echo, unpack({}, 1, 7900)))"
                                             << "\"stack overflow (too many values)\"";
     }
