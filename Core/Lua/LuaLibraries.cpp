@@ -172,26 +172,37 @@ void adaptFilesToPlugins(lua_State* state)
     const auto* const code = R"lua(
         local useFileAlone = ...
         local type, pairs, typeOfFile, output = type, pairs, io.type, io.output
-        local open, popen, lines, collectgarbage = io.open, io.popen, io.lines, collectgarbage
+        local pcall, getupvalue, collectgarbage = pcall, debug.getupvalue, collectgarbage
         -- Whether each has been opened since the last look.
         local files = setmetatable({}, { __mode = "k" })
-        local hasReadLines = false
         local function keep(file, ...)
             if file then files[file] = true end
             return file, ...
         end
-        -- Wrong arguments go on as tail calls, so that errors name the plugin's line.
-        function io.open(path, ...)
-            if type(path) ~= "string" then return open(path, ...) end
-            return keep(useFileAlone(open(path, ...)))
+        for _, name in ipairs { "open", "popen" } do
+            local original = io[name]
+            io[name] = function(path, mode)
+                -- As a tail call, so that errors name the plugin's line.
+                if type(path) ~= "string" or type(mode or "") ~= "string" then
+                    return original(path, mode)
+                end
+                return keep(useFileAlone(original(path, mode)))
+            end
         end
-        function io.popen(command, ...)
-            if type(command) ~= "string" then return popen(command, ...) end
-            return keep(useFileAlone(popen(command, ...)))
+        -- These open files by themselves.
+        local open, input, lines = io.open, io.input, io.lines
+        function io.input(path)
+            return input(type(path) == "string" and open(path) or path)
         end
-        function io.lines(...)
-            hasReadLines = true
-            return lines(...)
+        function io.lines(path, ...)
+            local isThere, read = pcall(lines, path, ...)
+            if not isThere then return lines(path, ...) end
+            if path then
+                -- LuaJIT keeps it there.
+                local _, file = getupvalue(read, 1)
+                keep(useFileAlone(file))
+            end
+            return read
         end
         function io.output(...)
             files[output()] = false
@@ -199,9 +210,7 @@ void adaptFilesToPlugins(lua_State* state)
         end
         return function()
             files[output()] = false
-            -- A loop that ends early leaves its file open.
-            local isAnyNew = hasReadLines
-            hasReadLines = false
+            local isAnyNew = false
             for file, isNew in pairs(files) do
                 if typeOfFile(file) == "file" then
                     file:flush()

@@ -5,6 +5,7 @@
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/TestContainer.h"
 
+#include <QTemporaryDir>
 #include <QTest>
 #include <unistd.h>
 
@@ -219,6 +220,9 @@ private Q_SLOTS:
             << R"(["",true,1])";
         QTest::newRow("no file to close") << "return (pcall(io.stdout.__gc))"
                                           << "false";
+        QTest::newRow("file without a mode")
+            << "return (select(2, pcall(io.open, '/dev/null', {})):find('^bad argument #2'))"
+            << "1";
         QTest::newRow("too many arguments") << "return select(2, pcall(echo, unpack({}, 1, 7900)))"
                                             << "\"stack overflow (too many values)\"";
     }
@@ -271,14 +275,26 @@ private Q_SLOTS:
         QTRY_VERIFY(QFile::exists(path));
     }
 
+    void pluginsDontWaitForTheProgramsOfOthers_data()
+    {
+        QTest::addColumn<QString>("code");
+        for (const auto* const code : { "io.popen('cat ' .. pipe):read()", "io.open(pipe):read()",
+                 "io.lines(pipe)()", "io.input(pipe):read()" })
+            QTest::newRow(code) << code;
+    }
+
     void pluginsDontWaitForTheProgramsOfOthers()
     {
-        const auto begun = m_container.path("begun"), found = m_container.path("found");
-        m_sandbox->run(QString(R"lua(app.thread.create(function()
-            answer = io.popen("touch %1; for i in $(seq 500); do "
-                .. "if [ -e %2 ]; then echo yes; exit; fi; sleep 0.01; done"):read()
-        end))lua")
-                           .arg(begun, found));
+        QFETCH(QString, code);
+        QTemporaryDir folder;
+        const auto begun = folder.filePath("begun"), found = folder.filePath("found");
+        m_sandbox->run(QString(R"lua(
+            local pipe = "%1/pipe"
+            os.execute("mkfifo " .. pipe)
+            os.execute("(touch %2; for i in $(seq 500); do "
+                .. "if [ -e %3 ]; then echo yes; exit; fi; sleep 0.01; done) >" .. pipe .. " &")
+            app.thread.create(function() answer = %4 end))lua")
+                           .arg(folder.path(), begun, found, code));
         QTRY_VERIFY(QFile::exists(begun));
         PluginSandbox().run("io.popen('touch " + found + "'):read()");
         m_sandbox->waitForCoroutines();
