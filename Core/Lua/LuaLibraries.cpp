@@ -171,10 +171,10 @@ void adaptFilesToPlugins(lua_State* state)
 {
     const auto* const code = R"lua(
         local useFileAlone = ...
-        local type, pairs, typeOfFile, output = type, pairs, io.type, io.output
+        local type, pairs, typeOfFile = type, pairs, io.type
         local pcall, getupvalue, collectgarbage = pcall, debug.getupvalue, collectgarbage
         -- Whether each has been opened since the last look.
-        local files = setmetatable({}, { __mode = "k" })
+        local files = setmetatable({ [io.stdout] = false }, { __mode = "k" })
         local function keep(file, ...)
             if file then files[file] = true end
             return file, ...
@@ -190,9 +190,12 @@ void adaptFilesToPlugins(lua_State* state)
             end
         end
         -- These open files by themselves.
-        local open, input, lines = io.open, io.input, io.lines
-        function io.input(path)
-            return input(type(path) == "string" and open(path) or path)
+        local open, lines = io.open, io.lines
+        for name, mode in pairs { input = "r", output = "w" } do
+            local original = io[name]
+            io[name] = function(path)
+                return original(type(path) == "string" and open(path, mode) or path)
+            end
         end
         function io.lines(path, ...)
             local isThere, read = pcall(lines, path, ...)
@@ -204,12 +207,7 @@ void adaptFilesToPlugins(lua_State* state)
             end
             return read
         end
-        function io.output(...)
-            files[output()] = false
-            return output(...)
-        end
         return function()
-            files[output()] = false
             local isAnyNew = false
             for file, isNew in pairs(files) do
                 if typeOfFile(file) == "file" then

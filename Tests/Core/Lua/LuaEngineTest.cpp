@@ -266,6 +266,8 @@ private Q_SLOTS:
         QCOMPARE(m_sandbox->result(openFiles), "false");
         m_sandbox->run("for line in io.lines('" + path + "') do break end");
         QCOMPARE(m_sandbox->result(openFiles), "false");
+        m_sandbox->run("io.output('" + path + "') io.output(io.stdout)");
+        QCOMPARE(m_sandbox->result(openFiles), "false");
     }
 
     void programsGoOnWithoutTheirPipe()
