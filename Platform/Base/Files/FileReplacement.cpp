@@ -133,7 +133,7 @@ void FileReplacement::write(const char* bytes, qsizetype count)
         fail(errno);
 }
 
-void FileReplacement::finish()
+void FileReplacement::finish(Disk disk)
 {
     const int file = m_file.number();
     const bool hasMode = !m_oldMode
@@ -142,7 +142,8 @@ void FileReplacement::finish()
     if (hasMode && m_keepsOwner)
         mendRules(file, m_owner, m_group);
     const auto* incomplete = m_incomplete->name().constData();
-    if (!hasMode || isLoss(fdatasync(file)) || !closeWritten(m_file, m_folder.number(), incomplete)
+    if (!hasMode || (disk == Disk::Awaited && isLoss(fdatasync(file)))
+        || !closeWritten(m_file, m_folder.number(), incomplete)
         || renameat(m_folder.number(), incomplete, m_folder.number(), m_name.constData()) != 0)
         fail(errno);
 }
@@ -153,10 +154,11 @@ void FileReplacement::fail(int systemError) const
         writingError(m_folder.number(), pathText(m_name), systemError), m_path);
 }
 
-void replaceOwnFile(const QString& path, const QByteArray& contents, int newFileMode)
+void replaceOwnFile(
+    const QString& path, const QByteArray& contents, int newFileMode, FileReplacement::Disk disk)
 {
     FileReplacement replacement(path, newFileMode, FileReplacement::Links::Followed,
         FileReplacement::WriteProtected::Replaced);
     replacement.write(contents.constData(), contents.size());
-    replacement.finish();
+    replacement.finish(disk);
 }

@@ -27,8 +27,11 @@ public:
     FileReplacement& operator=(const FileReplacement&) = delete;
 
     void write(const char* bytes, qsizetype count);
+    /// Whether what was written must be on the disk first: a power failure can leave the file
+    /// empty.
+    enum class Disk { Awaited, LeftToItself };
     /// Puts the new file in place.
-    void finish();
+    void finish(Disk disk = Disk::Awaited);
 
     int descriptor() const { return m_file.number(); }
 
@@ -49,4 +52,5 @@ private:
 
 /// Replaces a file of the program's own, also when it's write-protected: some sync programs and
 /// disks leave it so. What belongs to the user goes through `Files::replaceContents`.
-void replaceOwnFile(const QString& path, const QByteArray& contents, int newFileMode = 0644);
+void replaceOwnFile(const QString& path, const QByteArray& contents, int newFileMode = 0644,
+    FileReplacement::Disk disk = FileReplacement::Disk::Awaited);

@@ -43,11 +43,6 @@ Value::Dictionary read(const QString& file)
     std::rethrow_exception(entries.error());
 }
 
-void write(const QString& file, const Value::Dictionary& entries)
-{
-    replaceOwnFile(file, PropertyList::bytes(entries, PropertyList::Form::Binary), 0600);
-}
-
 /// Settings are read and written by views that couldn't do anything about a failure.
 template <class Work> bool logFailure(const QString& file, Work&& work)
 {
@@ -68,9 +63,11 @@ template <class Change> void change(const QString& file, Change&& change)
     auto entries = read(file);
     if (!change(entries))
         return;
-    write(file, entries);
+    const auto bytes = PropertyList::bytes(entries, PropertyList::Form::Binary);
+    replaceOwnFile(file, bytes, 0600);
     // What is stored counts, also where there is no room for both.
-    logFailure(file, [&] { write(copyOf(file), entries); });
+    logFailure(file,
+        [&] { replaceOwnFile(copyOf(file), bytes, 0600, FileReplacement::Disk::LeftToItself); });
 }
 
 }
