@@ -289,19 +289,32 @@ QStringList scriptFilesOf(qint64 process)
     return files;
 }
 
+/// All that run the script in this folder, also what it has left running by `(…) &`.
+QList<qint64> processesOf(const QString& scriptFolder)
+{
+    auto processes = ProcessFacts::all();
+    processes.removeIf([&](qint64 process) {
+        return std::ranges::none_of(scriptFilesOf(process),
+            [&](const QString& file) { return file.startsWith(scriptFolder + '/'); });
+    });
+    return processes;
+}
+
+void waitForEnd(qint64 process)
+{
+    constexpr std::chrono::milliseconds forever(-1);
+    if (const auto handle = ProcessHandle::open(process))
+        ProcessHandle::hasEnded(handle, forever);
+}
+
 /// Whoever quit before the end of a script was told that it goes on.
 void bringOutOfEnded(const QStringList& scriptFolders)
 {
     // The processes of a script often end at the same moment.
     static std::mutex mutex;
     std::scoped_lock lock(mutex);
-    QStringList inUse;
-    for (const auto process : ProcessFacts::all())
-        inUse += scriptFilesOf(process);
     for (const auto& folder : scriptFolders) {
-        const bool isInUse = std::ranges::any_of(
-            inUse, [&](const QString& file) { return file.startsWith(folder + '/'); });
-        if (!isInUse && Files::isFolder(folder))
+        if (Files::isFolder(folder) && processesOf(folder).isEmpty())
             bringAllOut(folder, QDir::homePath(), Helper::LeftAlone);
     }
 }
@@ -345,9 +358,14 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
             qint64 status, const std::optional<QString>& output) {
             // What lies there may have to go to another disk.
             GlobalQueue::post([=] {
+                const auto leftRunning = processesOf(folder);
+                if (!leftRunning.isEmpty())
+                    completion(status, output);
+                std::ranges::for_each(leftRunning, waitForEnd);
                 if (bringAllOut(folder, workingFolder, Helper::Asked))
                     removeFolder(folder);
-                completion(status, output);
+                if (leftRunning.isEmpty())
+                    completion(status, output);
             });
         });
 }
@@ -364,12 +382,8 @@ void ScriptExecutor::letOrphansFinish()
             || ProcessTree::includes(QCoreApplication::applicationPid(), process))
             continue;
         ChildOutput::takeOver(process);
-        const auto orphan = std::make_shared<FileDescriptor>(ProcessHandle::open(process));
-        if (!*orphan)
-            continue;
-        GlobalQueue::post([orphan, folders] {
-            constexpr std::chrono::milliseconds forever(-1);
-            ProcessHandle::hasEnded(*orphan, forever);
+        GlobalQueue::post([process, folders] {
+            waitForEnd(process);
             bringOutOfEnded(folders);
         });
     }

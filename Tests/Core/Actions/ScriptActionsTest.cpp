@@ -153,16 +153,27 @@ private Q_SLOTS:
         QCOMPARE(actions.names(actions.container.path("tmp")), "");
     }
 
+    void whatItPutsBesideItselfStays_data()
+    {
+        QTest::addColumn<QString>("content");
+        QTest::addColumn<QString>("names");
+        QTest::newRow("a folder") << "mkdir done && mv \"$1\" done"
+                                  << "done done 2";
+        QTest::newRow("by what it leaves running")
+            << "mv \"$1\" . && (sleep 1; mkdir done; mv photo done) &"
+            << "done done 2";
+    }
+
     void whatItPutsBesideItselfStays()
     {
+        QFETCH(QString, content);
         ActionRunner actions;
         const auto photo = actions.file("photo");
         actions.file("done");
-        QVERIFY(actions.run(
-            script("cd \"$(dirname \"$0\")\" && mkdir done && mv \"$1\" done"), { photo }));
-        QCOMPARE(actions.names(), "done done 2");
+        QVERIFY(actions.run(script("cd \"$(dirname \"$0\")\"\n" + content), { photo }));
+        QTRY_COMPARE(actions.names(actions.container.path("tmp")), "");
+        QTEST(actions.names(), "names");
         QVERIFY(Files::exists(actions.path("done 2/photo")));
-        QCOMPARE(actions.names(actions.container.path("tmp")), "");
     }
 
     void environment_data()
