@@ -226,19 +226,38 @@ void bringOut(const QString& path, const QString& folder, Helper helper)
     }
 }
 
-/// Answers whether nothing but the program's own files is left.
+/// Without the script nobody needs its pipes, sockets and locks, such as `$0.lock`.
+bool isOfUse(const QString& path)
+{
+    static const QStringList namesOfNoUse { scriptName, wrapperName, scriptName + ".lock",
+        scriptName + ".pid", "__pycache__" };
+    const auto attributes = Files::attributes(path);
+    return attributes && attributes->type != FileAttributes::Type::Other
+        && !namesOfNoUse.contains(QFileInfo(path).fileName());
+}
+
+/// Answers whether nothing of use is left.
 bool bringAllOut(const QString& scriptFolder, const QString& folder, Helper helper)
 {
+    bool isAllOut = true;
+    const auto keep = [&](const QString& path, const std::exception& error) {
+        Log::warning("[ScriptExecutor] Keeping ", path, ": ", error);
+        isAllOut = false;
+    };
     try {
         for (const auto& name : Files::list(scriptFolder)) {
-            if (name != scriptName && name != wrapperName)
-                bringOut(scriptFolder + '/' + name, folder, helper);
+            const auto path = scriptFolder + '/' + name;
+            try {
+                if (isOfUse(path))
+                    bringOut(path, folder, helper);
+            } catch (const std::exception& error) {
+                keep(path, error);
+            }
         }
-        return true;
     } catch (const std::exception& error) {
-        Log::warning("[ScriptExecutor] Keeping ", scriptFolder, ": ", error);
-        return false;
+        keep(scriptFolder, error);
     }
+    return isAllOut;
 }
 
 /// The shell text that starts the script at this path.
