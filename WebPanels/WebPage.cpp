@@ -25,11 +25,23 @@ constexpr auto longestPause = std::chrono::seconds(60);
 constexpr auto longestStart = std::chrono::seconds(10);
 const auto uncaught = QStringLiteral("Uncaught ");
 /// A form that names no server would leave an empty page, and one in a file would load it anew, as
-/// links without an address do. The plugin couldn't read any more what was written there.
-const auto stayInPage = QStringLiteral(R"(
+/// links without an address do. The plugin couldn't read any more what was written there. What a
+/// click brings from the web goes to the browser then; a script of the page may lead on.
+const auto stayInPage = QStringLiteral(R"({
+    const openAside = (element, address) => {
+        const { protocol } = Object.assign(document.createElement('a'), { href: address });
+        // Others name a frame within the page.
+        if (/^https?:/.test(protocol) && /^(_|$)/.test(element.getAttribute('target') ?? ''))
+            element.setAttribute('target', '_blank');
+    };
     addEventListener('click', event => {
-        if (writtenFields.size && event.target.closest('a')?.getAttribute('href') === '')
+        const link = event.target.closest?.('a[href], area[href]');
+        if (!writtenFields.size || !link)
+            return;
+        if (link.getAttribute('href') === '')
             event.preventDefault();
+        else
+            openAside(link, link.getAttribute('href'));
     });
     addEventListener('submit', event => {
         // The button may have a say of its own, such as "Cancel" in a dialog.
@@ -38,11 +50,12 @@ const auto stayInPage = QStringLiteral(R"(
         const leads = document.baseURI.startsWith('about:') ? /^\s*\w+:/ : /^\s*[^\s#]/;
         if (!/^dialog$/i.test(wanted('method')) && !leads.test(wanted('action') ?? ''))
             event.preventDefault();
-        // What a search finds goes to the browser when it would replace what was written beside it.
+        // A search. Fields of an earlier step may have gone.
         else if (!/^(post|dialog)$/i.test(wanted('method'))
-            && [...writtenFields].some(field => field.form !== event.target))
-            event.target.setAttribute('target', '_blank');
-    });)");
+            && [...writtenFields].some(field => field.isConnected && field.form !== event.target))
+            openAside(event.target, wanted('action'));
+    });
+})");
 const auto beginMark = QStringLiteral("Another page begins");
 const auto changeMark = QStringLiteral("The user has entered something in this page");
 /// Also hears of what comes without the keyboard: ticks, choices, pasted and dropped texts.
@@ -319,12 +332,11 @@ QStringList WebPage::chooseFiles(FileSelectionMode, const QStringList&, const QS
 bool WebPage::acceptNavigationRequest(const QUrl& address, NavigationType type, bool isMainFrame)
 {
     // What was written in a plugin's own text would be gone when the user comes back to it.
-    const bool wouldLoseText = m_isWritten && isMainFrame && isEmptyPage(url());
-    if (wouldLoseText && type == NavigationTypeBackForward)
+    if (type == NavigationTypeBackForward && m_isWritten && isMainFrame && isEmptyPage(url()))
         return false;
     // The engine keeps pages in files away from the web, and would blame the user's firewall.
     const bool leadsOutside = type == NavigationTypeLinkClicked && isMainFrame
-        && (url().isLocalFile() || wouldLoseText) && isInWeb(address);
+        && url().isLocalFile() && isInWeb(address);
     if (leadsOutside)
         openInBrowser(address);
     return !leadsOutside;

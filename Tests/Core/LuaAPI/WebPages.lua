@@ -118,6 +118,33 @@ return page:eval([[(() => {
 })()]])
 --> "[\"\",\"_blank\",\"\"]"
 
+---- other links and forms lead on as ever beside what was written
+page:loadHTML([[<input id=name> <p id=step><input></p> <iframe name=part></iframe>
+    <a href="http://127.0.0.1:9/">web</a> <a href="http://127.0.0.1:9/" target=part>frame</a> <a href="#part">part</a>
+    <form action="javascript:next()"></form> <form action="http://127.0.0.1:9/" target=part></form>]])
+return page:eval([[(() => {
+    const write = field => { field.focus(); document.execCommand("insertText", false, "x") }
+    for (const type of ["click", "submit"]) addEventListener(type, event => event.preventDefault())
+    write(step.firstChild)
+    step.innerHTML = "<form action='http://127.0.0.1:9/'><input></form>"
+    document.forms[0].requestSubmit()
+    const afterStep = document.forms[0].target
+    write(document.getElementById("name"))
+    for (const link of document.links) link.click()
+    for (const form of [...document.forms].slice(1)) form.requestSubmit()
+    return [afterStep, ...[...document.links, ...document.forms].map(element => element.target)]
+})()]])
+--> "[\"\",\"_blank\",\"part\",\"\",\"\",\"\",\"part\"]"
+
+---- a script leads on from what was written, as to a login
+page:loadHTML("<input>")
+page:eval([[document.querySelector("input").focus(); document.execCommand("insertText", false, "Lina")]])
+app.thread.sleep(100)
+page:eval("location.href = 'http://127.0.0.1:9/'")
+app.thread.sleep(300)
+return page:eval("location.protocol")
+--> "chrome-error:"
+
 ---- in a file, too, they leave only for what they name
 local file = app.file.temp { suffix = ".html", dir = "/tmp" }
 app.file.write(file, "<form><button></button></form>")
