@@ -29,12 +29,14 @@ int length(const Value& wanted, int usual, int longest)
     return int(std::clamp<double>(isUsable ? number : usual, 1, longest));
 }
 
+/// So that no edge shows as wide as a title.
 bool hidesAnotherPage(const QRect& place)
 {
+    constexpr int more = titleHeight - 1;
+    const auto hidden = place.adjusted(-more, -more, more, more);
     return std::ranges::any_of(QApplication::topLevelWidgets(), [&](const QWidget* window) {
-        const auto distance = window->geometry().topLeft() - place.topLeft();
         return window->isVisible() && dynamic_cast<const WebPanelWindow*>(window)
-            && distance.manhattanLength() < titleHeight;
+            && hidden.contains(window->geometry());
     });
 }
 
@@ -57,9 +59,10 @@ QRect place(const Value& options)
         const auto available = screen->availableGeometry();
         place.moveCenter(available.center());
         // What was written in the first one would seem to be gone.
-        const QPoint step(titleHeight, titleHeight);
-        while (hidesAnotherPage(place) && available.contains(place.translated(step)))
-            place.translate(step);
+        while (hidesAnotherPage(place) && place.right() + titleHeight <= available.right()) {
+            const bool hasRoomBelow = place.bottom() + titleHeight <= available.bottom();
+            place.translate(titleHeight, hasRoomBelow ? titleHeight : 0);
+        }
     }
     return place;
 }

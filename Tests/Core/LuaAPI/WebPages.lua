@@ -199,3 +199,9 @@ page:eval("location.hash = 'part'; setTimeout(close)")
 while page:eval("1") do end
 return kept:eval("document.title")
 --> "Kept"
+
+---- a larger page leaves an edge of the first one free
+local small = app.webview.open { width = 200, height = 100 }
+local large = app.webview.open { width = 300, height = 200 }
+return large:eval("screenX") - small:eval("screenX") > 30
+--> true
