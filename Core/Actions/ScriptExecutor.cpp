@@ -301,29 +301,22 @@ bool isScriptFile(const QString& path)
         || path.startsWith(sessionFolder() + folderPrefix);
 }
 
-QStringList scriptFilesOf(qint64 process)
+/// A process that still runs the script in this folder, such as what it has left by `(…) &`.
+std::optional<qint64> processOf(const QString& scriptFolder)
 {
-    auto files = ProcessFacts::commandLine(process);
-    files.removeIf([](const QString& word) { return !isScriptFile(word); });
-    return files;
+    const auto script = scriptFolder + '/' + scriptName;
+    for (const auto process : ProcessFacts::all()) {
+        if (ProcessFacts::commandLine(process).contains(script))
+            return process;
+    }
+    return std::nullopt;
 }
 
-/// All that run the script in this folder, also what it has left running by `(…) &`.
-QList<qint64> processesOf(const QString& scriptFolder)
+void waitForEnd(const QString& scriptFolder)
 {
-    auto processes = ProcessFacts::all();
-    processes.removeIf([&](qint64 process) {
-        return std::ranges::none_of(scriptFilesOf(process),
-            [&](const QString& file) { return file.startsWith(scriptFolder + '/'); });
-    });
-    return processes;
-}
-
-void waitForEnd(qint64 process)
-{
-    constexpr std::chrono::milliseconds forever(-1);
-    if (const auto handle = ProcessHandle::open(process))
-        ProcessHandle::hasEnded(handle, forever);
+    // Such a part may also become another program, as a viewer that stays open.
+    while (const auto process = processOf(scriptFolder))
+        ProcessHandle::hasEnded(ProcessHandle::open(*process), std::chrono::seconds(2));
 }
 
 /// Whoever quit before the end of a script was told that it goes on.
@@ -333,7 +326,7 @@ void bringOutOfEnded(const QStringList& scriptFolders)
     static std::mutex mutex;
     std::scoped_lock lock(mutex);
     for (const auto& folder : scriptFolders) {
-        if (Files::isFolder(folder) && processesOf(folder).isEmpty())
+        if (Files::isFolder(folder) && !processOf(folder))
             bringAllOut(folder, QDir::homePath(), Helper::LeftAlone);
     }
 }
@@ -377,13 +370,13 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
             qint64 status, const std::optional<QString>& output) {
             // What lies there may have to go to another disk.
             GlobalQueue::post([=] {
-                const auto leftRunning = processesOf(folder);
-                if (!leftRunning.isEmpty())
+                const bool goesOn = processOf(folder).has_value();
+                if (goesOn)
                     completion(status, output);
-                std::ranges::for_each(leftRunning, waitForEnd);
+                waitForEnd(folder);
                 if (bringAllOut(folder, workingFolder, Helper::Asked))
                     removeFolder(folder);
-                if (leftRunning.isEmpty())
+                if (!goesOn)
                     completion(status, output);
             });
         });
@@ -397,12 +390,16 @@ void ScriptExecutor::letOrphansFinish()
     for (auto& folder : folders)
         folder = parent.filePath(folder);
     for (const auto process : ProcessFacts::all()) {
-        if (scriptFilesOf(process).isEmpty()
+        if (std::ranges::none_of(ProcessFacts::commandLine(process), isScriptFile)
             || ProcessTree::includes(QCoreApplication::applicationPid(), process))
             continue;
         ChildOutput::takeOver(process);
-        GlobalQueue::post([process, folders] {
-            waitForEnd(process);
+        const auto orphan = std::make_shared<FileDescriptor>(ProcessHandle::open(process));
+        if (!*orphan)
+            continue;
+        GlobalQueue::post([orphan, folders] {
+            constexpr std::chrono::milliseconds forever(-1);
+            ProcessHandle::hasEnded(*orphan, forever);
             bringOutOfEnded(folders);
         });
     }

@@ -162,6 +162,10 @@ private Q_SLOTS:
         QTest::newRow("by what it leaves running")
             << "mv \"$1\" . && (sleep 1; mkdir done; mv photo done) &"
             << "done done 2";
+        QTest::newRow("while another program shows it")
+            << "mkdir done && mv \"$1\" done; sh -c 'while [ -d \"$0\" ]; do sleep 0.1; done' "
+               "\"$PWD/done\" &"
+            << "done done 2";
         QTest::newRow("but not what is of no use without it")
             << "exec 9>\"$0.lock\"; echo $$ >\"$0.pid\"; mkfifo pipe; mkdir __pycache__; mkdir "
                "done && mv \"$1\" done"
