@@ -34,6 +34,7 @@ const auto stayInPage = QStringLiteral(R"({
         if (/^https?:/.test(protocol) && /^(_|$)/.test(element.getAttribute('target') ?? ''))
             element.setAttribute('target', '_blank');
     };
+    // A link within something that can be clicked, too, often keeps its clicks to itself.
     addEventListener('click', event => {
         const link = event.target.closest?.('a[href], area[href]');
         if (!writtenFields.size || !link)
@@ -42,7 +43,7 @@ const auto stayInPage = QStringLiteral(R"({
             event.preventDefault();
         else
             openAside(link, link.getAttribute('href'));
-    });
+    }, true);
     addEventListener('submit', event => {
         // The button may have a say of its own, such as "Cancel" in a dialog.
         const wanted = name =>

@@ -120,7 +120,7 @@ return page:eval([[(() => {
 
 ---- other links and forms lead on as ever beside what was written
 page:loadHTML([[<input id=name> <p id=step><input></p> <iframe name=part></iframe>
-    <a href="http://127.0.0.1:9/">web</a> <a href="http://127.0.0.1:9/" target=part>frame</a> <a href="#part">part</a>
+    <a href="http://127.0.0.1:9/" onclick="event.stopPropagation(); event.preventDefault()">web</a> <a href="http://127.0.0.1:9/" target=part>frame</a> <a href="#part">part</a>
     <form action="javascript:next()"></form> <form action="http://127.0.0.1:9/" target=part></form>]])
 return page:eval([[(() => {
     const write = field => { field.focus(); document.execCommand("insertText", false, "x") }
