@@ -200,7 +200,8 @@ void removeFolder(const QString& folder)
 }
 
 const auto scriptName = QStringLiteral("script");
-const auto wrapperName = QStringLiteral("run");
+/// A script may put files of its user beside itself, and "run" is a common name.
+const auto wrapperName = QStringLiteral("script.wrapper");
 
 /// Of a script that has just run as root the helper can move what only root may.
 enum class Helper { Asked, LeftAlone };
@@ -265,7 +266,7 @@ using WrapperOf = std::function<QString(const QString& script)>;
 
 const auto folderPrefix = QStringLiteral("/script-");
 
-/// Answers the new folder, which holds the script and, as `run`, its wrapper.
+/// Answers the new folder, which holds the script and its wrapper.
 QString writeFiles(const QString& parent, const QString& script, const WrapperOf& wrapperOf)
 {
     const auto folder = parent + folderPrefix + uniqueId();

@@ -157,8 +157,8 @@ private Q_SLOTS:
     {
         QTest::addColumn<QString>("content");
         QTest::addColumn<QString>("names");
-        QTest::newRow("a folder") << "mkdir done && mv \"$1\" done"
-                                  << "done done 2";
+        QTest::newRow("a folder and a file") << "mkdir done && mv \"$1\" done; echo >run"
+                                             << "done done 2 run";
         QTest::newRow("by what it leaves running")
             << "mv \"$1\" . && (sleep 1; mkdir done; mv photo done) &"
             << "done done 2";
