@@ -40,16 +40,17 @@ ShellEnvironment::Variables ScriptEnvironment::variables() const
 {
     auto known = ShellEnvironment::buildEnvironment();
     ShellEnvironment::Variables variables;
-    for (const auto& line : WrittenVariable::lines(m_lines)) {
-        auto variable = WrittenVariable::read(line, known);
-        if (!variable || (variable->name == searchPathName && variable->value.isEmpty()))
-            continue;
-        if (variable->name == searchPathName && !variable->holdsOldValue
-            && variables.contains(searchPathName))
-            variable->value.prepend(variables[searchPathName] + ':');
-        variables.insert(variable->name, variable->value);
-        known.insert(variable->name, variable->value);
-    }
+    WrittenVariable::readAll(m_lines, known, [&](const WrittenVariable& variable) {
+        const bool isSearchPath = variable.name == searchPathName;
+        if (isSearchPath && variable.value.isEmpty())
+            return;
+        const bool addsFolders
+            = isSearchPath && !variable.holdsOldValue && variables.contains(searchPathName);
+        const auto value
+            = addsFolders ? variables[searchPathName] + ':' + variable.value : variable.value;
+        variables.insert(variable.name, value);
+        known.insert(variable.name, value);
+    });
     return variables;
 }
 

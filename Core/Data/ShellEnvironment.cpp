@@ -74,18 +74,16 @@ ShellEnvironment::Variables ShellEnvironment::buildEnvironment(
         environment.insert(name, name == "PATH" ? path.text() : value);
     };
 
-    for (const auto& line : WrittenVariable::lines(Preferences::shellEnvironment.value())) {
-        const auto variable = WrittenVariable::read(line, environment);
-        if (!variable)
-            continue;
+    const auto addWritten = [&](const WrittenVariable& variable) {
         // Who writes `PATH=/folder:$PATH` says what comes first. No other folder gets lost.
-        if (variable->name == "PATH" && variable->holdsOldValue) {
-            path = SearchPath(variable->value);
+        if (variable.name == "PATH" && variable.holdsOldValue) {
+            path = SearchPath(variable.value);
             add("PATH", environment["PATH"]);
         } else {
-            add(variable->name, variable->value);
+            add(variable.name, variable.value);
         }
-    }
+    };
+    WrittenVariable::readAll(Preferences::shellEnvironment.value(), environment, addWritten);
     const auto more = extra.value_or(Variables());
     for (auto variable = more.begin(); variable != more.end(); ++variable)
         add(variable.key(), variable.value());

@@ -2,6 +2,7 @@
 
 #include "Platform/Base/Files/StandardFolders.h"
 
+#include <optional>
 #include <QRegularExpression>
 #include <QStringList>
 
@@ -18,84 +19,115 @@ QString withHome(const QString& value)
     return folders.join(':');
 }
 
-}
-
-QStringList WrittenVariable::lines(const QString& text)
-{
-    // What stands in quotes or in a note is passed over.
-    static const QRegularExpression next(
-        R"re((?:"(?:\\.|[^"\\])*+"|'[^']*'|\\.|\s#.*)(*SKIP)(*FAIL)|)re"
-        R"re((?:(?:;|&&)\s*export)?\s+(?=[A-Za-z_]\w*=))re");
-    static const QRegularExpression exported(R"(^\s*export\s+)");
-    QStringList lines;
-    for (const auto& line : text.split('\n')) {
-        const auto beginning = exported.match(line);
-        if (!beginning.hasMatch()) {
-            lines.append(line);
-            continue;
-        }
-        for (const auto& variable : line.sliced(beginning.capturedEnd()).split(next))
-            lines.append("export " + variable);
+/// Goes through a line from left to right.
+class LineReader {
+public:
+    LineReader(const QString& line, const QMap<QString, QString>& known)
+        : m_line(line)
+        , m_known(known)
+    {
     }
-    return lines;
-}
 
-std::optional<WrittenVariable> WrittenVariable::read(
-    const QString& line, const QMap<QString, QString>& known)
-{
-    // Behind the value may stand `; export NAME`, also with `&&`, or a note.
-    static const QRegularExpression form(
-        R"re(^\s*(export\s+)?([A-Za-z_]\w*)\s*=\s*((?:"(?:\\.|[^"\\])*+"|'[^']*')?.*?)\s*)re"
-        R"re((?:(?:;|&&)\s*export\s.*|(?<=\s)#\s.*)?$)re");
-    const auto match = form.match(line);
-    if (!match.hasMatch())
-        return std::nullopt;
-    WrittenVariable variable { match.captured(2) };
-    const auto text = match.captured(3);
+    /// Nothing at the end, and where something else than a variable follows.
+    std::optional<WrittenVariable> next()
+    {
+        // Before it may stand another command, and `export NAME` for the one before.
+        static const QRegularExpression beginning(
+            R"re([\s;&]*(?:export(?:\s+[A-Za-z_]\w*)+\s*(?:;|&&)[\s;&]*)*)re"
+            R"re((export\s+)?([A-Za-z_]\w*)\s*=(?:\s++(?!#\s|[A-Za-z_]\w*=))?+)re");
+        const auto match = matchHere(beginning);
+        if (!match.hasMatch())
+            return std::nullopt;
+        m_position = match.capturedEnd();
+        m_variable = { match.captured(2) };
+        const auto& name = m_variable.name;
 
-    const auto expanded = [&](const QString& part, const QRegularExpression& escaped) {
-        static const QRegularExpression reference(
-            R"re((?<!\\)\$(?|([A-Za-z_]\w*)|\{([A-Za-z_]\w*)\}))re");
-        const auto literal = [&](qsizetype begin, qsizetype end) {
-            return part.sliced(begin, end - begin).replace(escaped, "\\1");
+        static const QRegularExpression end(R"re(\s+#\s|\s*(?:;|&&)\s*export\s|\s*$)re");
+        const auto text = m_line.sliced(m_position, m_line.indexOf(end, m_position) - m_position);
+        m_isForShell |= match.hasCaptured(1) || text.startsWith('"') || text.startsWith('\'')
+            || text.contains('$' + name) || text.contains("${" + name);
+        if (m_isForShell) {
+            m_variable.value = valueForShell();
+        } else {
+            // Passwords may hold all but this one, and quotes belong to the value, as in JSON.
+            m_variable.value = expanded(text.trimmed(), u" ");
+            m_position += text.size();
+        }
+        // Where nothing stood before, the colon beside it would stand for the current folder.
+        static const QRegularExpression outerColons(QStringLiteral("^:|:$"));
+        if (m_variable.holdsOldValue && m_known.value(name).isEmpty())
+            m_variable.value.remove(outerColons);
+        if (!text.startsWith('\''))
+            m_variable.value = withHome(m_variable.value);
+        return m_variable;
+    }
+
+private:
+    QRegularExpressionMatch matchHere(const QRegularExpression& expected) const
+    {
+        return expected.match(m_line, m_position, QRegularExpression::NormalMatch,
+            QRegularExpression::AnchorAtOffsetMatchOption);
+    }
+
+    QString valueForShell()
+    {
+        // Here a note needs no space behind its mark, and another variable or command may follow.
+        static const QRegularExpression end(
+            R"re(\s+#|\s*(?:;|&&)(?=\s|$|export\s|[A-Za-z_]\w*=)|\s+(?=[A-Za-z_]\w*=)|\s*$)re");
+        static const QRegularExpression part(
+            R"re("((?:\\.|[^"\\])*+)"|'([^']*)'|((?:\\.|[^\s;&"'\\])++|.))re");
+        QString value;
+        while (!matchHere(end).hasMatch()) {
+            const auto match = matchHere(part);
+            value += match.hasCaptured(1) ? expanded(match.captured(1), u"$`\"\\")
+                : match.hasCaptured(2)    ? match.captured(2)
+                                          : expanded(match.captured(3), {});
+            m_position = match.capturedEnd();
+        }
+        return value;
+    }
+
+    /// With the values of known variables, and without backslashes before these signs, or before
+    /// any when none are named.
+    QString expanded(const QString& part, QStringView signs)
+    {
+        static const QRegularExpression special(
+            R"re(\\(.)|\$(?|([A-Za-z_]\w*)|\{([A-Za-z_]\w*)\}))re");
+        const auto meaning = [&](const QRegularExpressionMatch& found) {
+            const auto sign = found.captured(1);
+            if (!sign.isEmpty())
+                return signs.isEmpty() || signs.contains(sign) ? sign : found.captured();
+            const auto name = found.captured(2);
+            const bool isOldValue = name == m_variable.name;
+            m_variable.holdsOldValue |= isOldValue;
+            // The rest may be a password with a dollar in it.
+            return isOldValue || m_known.contains(name) ? m_known.value(name) : found.captured();
         };
         QString value;
         qsizetype end = 0;
-        for (const auto& found : reference.globalMatch(part)) {
-            const auto name = found.captured(1);
-            const bool isOldValue = name == variable.name;
-            variable.holdsOldValue |= isOldValue;
-            // The rest may be a password with a dollar in it.
-            if (!isOldValue && !known.contains(name))
-                continue;
-            value += literal(end, found.capturedStart()) + known.value(name);
+        for (const auto& found : special.globalMatch(part)) {
+            value += part.sliced(end, found.capturedStart() - end) + meaning(found);
             end = found.capturedEnd();
         }
-        return value + literal(end, part.size());
-    };
-    const bool isForShell = match.hasCaptured(1) || text.startsWith('"') || text.startsWith('\'')
-        || text.contains('$' + variable.name) || text.contains("${" + variable.name);
-    if (!isForShell) {
-        // Passwords may hold all but this one, and quotes belong to the value, as in `{"a":"b"}`.
-        static const QRegularExpression escapedBlank(R"(\\( ))");
-        variable.value = expanded(text, escapedBlank);
-    } else {
-        // Here a note needs no space behind its mark, and another command may follow.
-        static const QRegularExpression parts(
-            R"re(;?\s+#.*|;$|\s*&&.*|"((?:\\.|[^"\\])*+)"|'([^']*)'|)re"
-            R"re(((?:(?!;?\s+#|;$|\s*&&)(?:\\.|[^"'\\]))++|.))re");
-        static const QRegularExpression escapedInQuotes(R"(\\([$`"\\]))");
-        static const QRegularExpression escaped(R"(\\(.))");
-        for (const auto& part : parts.globalMatch(text))
-            variable.value += part.hasCaptured(1) ? expanded(part.captured(1), escapedInQuotes)
-                : part.hasCaptured(2)             ? part.captured(2)
-                                                  : expanded(part.captured(3), escaped);
+        return value + part.sliced(end);
     }
-    // Where nothing stood before, the colon beside it would stand for the current folder.
-    static const QRegularExpression outerColons(QStringLiteral("^:|:$"));
-    if (variable.holdsOldValue && known.value(variable.name).isEmpty())
-        variable.value.remove(outerColons);
-    if (!text.startsWith('\''))
-        variable.value = withHome(variable.value);
-    return variable;
+
+    const QString& m_line;
+    const QMap<QString, QString>& m_known;
+    qsizetype m_position = 0;
+    WrittenVariable m_variable;
+    /// Once something shows that, it holds for the rest of the line.
+    bool m_isForShell = false;
+};
+
+}
+
+void WrittenVariable::readAll(const QString& lines, const QMap<QString, QString>& known,
+    const std::function<void(const WrittenVariable& variable)>& take)
+{
+    for (const auto& line : lines.split('\n')) {
+        LineReader reader(line, known);
+        while (const auto variable = reader.next())
+            take(*variable);
+    }
 }

@@ -170,6 +170,12 @@ private Q_SLOTS:
         QTest::newRow("as one of several commands")
             << "A=b && export A\nexport C=d && \\\nexport NAME=$A/$C && E=f"
             << "b/d";
+        QTest::newRow("in one breath") << "A=1; export A; export NAME=a;b;B=2"
+                                       << "a;b";
+        QTest::newRow("empty with a note") << "NAME= # None"
+                                           << "";
+        QTest::newRow("empty before another") << "export NAME= B=c"
+                                              << "";
         QTest::newRow("with a quote that nothing ends") << "NAME=\"a"
                                                         << "\"a";
         QTest::newRow("JSON") << "NAME={\"a\":\"b\"}"
