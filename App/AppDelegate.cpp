@@ -96,8 +96,8 @@ void AppDelegate::applicationDidFinishLaunching()
         UserRequest::note();
     Analytics::start();
     followTerminationSignals([this] { terminate(); });
-    m_activation = DistributedNotificationCenter::shared().observe(
-        Notifications::activateInstance, [this, latest = Value()](const Notification& call) mutable {
+    m_activation = DistributedNotificationCenter::shared().observe(Notifications::activateInstance,
+        [this, latest = Value()](const Notification& call) mutable {
             // Again, it would hide what has come with the window.
             if (std::exchange(latest, call.info) != call.info) {
                 UserRequest::note();

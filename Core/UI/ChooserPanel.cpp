@@ -71,8 +71,7 @@ public:
     bool helpEvent(QHelpEvent* event, QAbstractItemView* view, const QStyleOptionViewItem& option,
         const QModelIndex& index) override
     {
-        const auto width
-            = textPlace(option, index.data(Qt::DecorationRole).value<QIcon>()).width();
+        const auto width = textPlace(option, index.data(Qt::DecorationRole).value<QIcon>()).width();
         const bool isWhole = fits(index.data().toString(), 13, width)
             && fits(index.data(ChooserList::SubTextRole).toString(), 10, width);
         return !isWhole && QStyledItemDelegate::helpEvent(event, view, option, index);
@@ -101,8 +100,7 @@ private:
             text = text.left(place.width()) + text.right(place.width());
         // Names and paths often differ only at their end.
         painter.drawText(place, Qt::AlignLeft | Qt::AlignVCenter | Qt::TextSingleLine,
-            QFontMetrics(font).elidedText(
-                text.replace('\n', ' '), Qt::ElideMiddle, place.width()));
+            QFontMetrics(font).elidedText(text.replace('\n', ' '), Qt::ElideMiddle, place.width()));
     }
 };
 
@@ -185,8 +183,8 @@ QList<int> ChooserPanel::selectedPositions() const
     return positions;
 }
 
-/// What the user has selected stays so while it is shown. When the search hides all of it, the first
-/// item that was found is selected, so that Return chooses it.
+/// What the user has selected stays so while it is shown. When the search hides all of it, the
+/// first item that was found is selected, so that Return chooses it.
 void ChooserPanel::search(const QString& query)
 {
     auto selected = selectedPositions();

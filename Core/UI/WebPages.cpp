@@ -17,8 +17,8 @@ struct WebPages::Window {
     QString owner;
     bool isClosable = true;
     bool isWritten = false;
-    /// For one in which something is written, or that only its plugin closes: the end of the session
-    /// would take that away.
+    /// For one in which something is written, or that only its plugin closes: the end of the
+    /// session would take that away.
     std::shared_ptr<void> logoutWarning = {};
     std::unique_ptr<WebPanels::Panel> panel = {};
 };

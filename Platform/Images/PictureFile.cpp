@@ -320,8 +320,7 @@ QString PictureFile::whyUnread(const QString& path)
     const auto format = size.isValid() ? reader.imageFormat() : QImage::Format_Invalid;
     // Qt counts no pixel as smaller.
     constexpr int smallestPixel = 32;
-    const qint64 pixel
-        = std::max<int>(QImage::toPixelFormat(format).bitsPerPixel(), smallestPixel);
+    const qint64 pixel = std::max<int>(QImage::toPixelFormat(format).bitsPerPixel(), smallestPixel);
     return pixel / 8 * size.width() * size.height() > qint64(mostMegabytes) << 20
         ? localized("图片太大，无法读取。")
         : localized("这个文件不是可以读取的图片，或者已损坏。");

@@ -78,8 +78,8 @@ private Q_SLOTS:
         QVERIFY(menu.entries.first().isChecked);
         QVERIFY(menu.entries[3].submenu->entries.first().image);
 
-        // While its menu is open, an item may get others or go. What the same entry means in these is
-        // not what was chosen.
+        // While its menu is open, an item may get others or go. What the same entry means in these
+        // is not what was chosen.
         menus.choice = "Plain";
         menus.whileOpen = [&] {
             for (int round = 0; round < 2; ++round)

@@ -162,7 +162,8 @@ private Q_SLOTS:
         QTest::addColumn<bool>("isThere");
         QTest::newRow("part") << "page:eval(\"location.hash = 'part'\")" << true;
         QTest::newRow("link without an address")
-            << "page:eval(\"document.getElementById('link').click()\") app.thread.sleep(200)" << true;
+            << "page:eval(\"document.getElementById('link').click()\") app.thread.sleep(200)"
+            << true;
         QTest::newRow("download") << "page:loadURL('%1')" << true;
         QTest::newRow("unreachable page") << "page:loadURL('http://127.0.0.1:1/')" << false;
         QTest::newRow("empty page") << "page:loadURL('about:blank')" << false;
@@ -178,10 +179,9 @@ private Q_SLOTS:
             return HttpServer::Answer { .body = "PK",
                 .headers = "Content-Type: application/zip\r\n" };
         });
-        m_sandbox->run(
-            "page:loadHTML('<input id=name><a id=link href=\"\">')"
-            " page:eval(\"document.getElementById('name').focus();"
-            " document.execCommand('insertText', false, 'Lina')\")");
+        m_sandbox->run("page:loadHTML('<input id=name><a id=link href=\"\">')"
+                       " page:eval(\"document.getElementById('name').focus();"
+                       " document.execCommand('insertText', false, 'Lina')\")");
         QTRY_VERIFY(WebPages::shared().isAnyKeptOpen());
         m_sandbox->run(act.replace("%1", server.url("/")));
         // Waits for the end of the load.
