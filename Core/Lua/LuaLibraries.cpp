@@ -119,12 +119,10 @@ FILE*& givenFile(lua_State* state)
     return *static_cast<FILE**>(luaL_checkudata(state, 1, LUA_FILEHANDLE));
 }
 
-/// Such as `S_IFIFO` for a pipe.
-mode_t kindOf(FILE* file)
+bool isPipe(FILE* file)
 {
     struct stat facts { };
-    fstat(fileno(file), &facts);
-    return facts.st_mode & S_IFMT;
+    return fstat(fileno(file), &facts) == 0 && S_ISFIFO(facts.st_mode);
 }
 
 /// Leaves what a plugin has opened to that plugin. Each call of `io.popen`, and the end of the
@@ -136,8 +134,8 @@ int useFileAlone(lua_State* state)
         FILE* const file = givenFile(state);
         // Programs that start meanwhile would keep it open, and the one behind a pipe waiting.
         fcntl(fileno(file), F_SETFD, FD_CLOEXEC);
-        // Pipes, serial ports and the like.
-        const bool isStream = kindOf(file) != S_IFREG;
+        // Or a serial port.
+        const bool isStream = isPipe(file) || isatty(fileno(file));
         // So there is never anything that others could flush.
         if (isStream && __fwritable(file))
             setvbuf(file, nullptr, _IONBF, 0);
@@ -152,8 +150,7 @@ int useFileAlone(lua_State* state)
 int collectFile(lua_State* state)
 {
     auto*& file = givenFile(state);
-    if (file && __fsetlocking(file, FSETLOCKING_QUERY) == FSETLOCKING_BYCALLER
-        && kindOf(file) == S_IFIFO) {
+    if (file && __fsetlocking(file, FSETLOCKING_QUERY) == FSETLOCKING_BYCALLER && isPipe(file)) {
         GlobalQueue::post([pipe = std::exchange(file, nullptr)] {
             // Nobody has read from it. The program would end as soon as it writes something.
             if (__fbufsize(pipe) == 0) {
