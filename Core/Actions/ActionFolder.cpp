@@ -18,7 +18,7 @@ namespace {
 bool canSelectInOpenWindows()
 {
     const auto host = FileManagers::hostBehind(FileManagers::ofThisDesktop());
-    return !host || (host->program != "nemo" && host->program != "caja");
+    return !host || host->selectsInOpenWindows;
 }
 
 }

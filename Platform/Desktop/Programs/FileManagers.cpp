@@ -49,8 +49,8 @@ std::optional<FileManagers::Host> FileManagers::hostNamed(const QString& program
     static const QList<Host> hosts {
         { "thunar", ThunarLibrary::service, "thunarx-3", "xfdesktop" },
         { "nautilus", "org.gnome.Nautilus", "nautilus/extensions-4" },
-        { "nemo", "org.Nemo", "nemo/extensions-3.0", "nemo-desktop" },
-        { "caja", "org.mate.Caja", "caja/extensions-2.0", "caja" },
+        { "nemo", "org.Nemo", "nemo/extensions-3.0", "nemo-desktop", false },
+        { "caja", "org.mate.Caja", "caja/extensions-2.0", "caja", false },
     };
     const auto host = std::ranges::find(hosts, program.toLower(), &Host::program);
     return host == hosts.end() ? std::nullopt : std::optional(*host);

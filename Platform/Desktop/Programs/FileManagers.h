@@ -15,6 +15,8 @@ struct Host {
     QString folder;
     /// Draws the files on the desktop, with the same libraries.
     QString desktop {};
+    /// Can new files be selected in a window that is open already?
+    bool selectsInOpenWindows = true;
 };
 
 std::optional<Host> hostNamed(const QString& program);
