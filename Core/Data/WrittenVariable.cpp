@@ -73,7 +73,8 @@ private:
     {
         // Here a note needs no space behind its mark, and another variable or command may follow.
         static const QRegularExpression end(
-            R"re(\s+#|\s*(?:;|&&)(?=\s|$|export\s|[A-Za-z_]\w*=)|\s+(?=[A-Za-z_]\w*=)|\s*$)re");
+            R"re(\s+#|\s*(?:;|&&)(?=\s|$|export\s|[A-Za-z_]\w*=)|\s+(?=[A-Za-z_]\w*=))re"
+            R"re(|(?:\s+\\)?\s*$)re");
         static const QRegularExpression part(
             R"re("((?:\\.|[^"\\])*+)"|'([^']*)'|((?:\\.|[^\s;&"'\\])++|.))re");
         QString value;
@@ -125,7 +126,11 @@ private:
 void WrittenVariable::readAll(const QString& lines, const QMap<QString, QString>& known,
     const std::function<void(const WrittenVariable& variable)>& take)
 {
-    for (const auto& line : lines.split('\n')) {
+    // `/folder${NAME:+:$NAME}` leaves out the colon where nothing stood before, as is done anyway.
+    static const QRegularExpression addition(R"re(\$\{([A-Za-z_]\w*):?\+(:?)\$\{?\1\}?(:?)\})re");
+    for (const auto& part : QString(lines).replace(addition, "\\2${\\1}\\3").split('\n')) {
+        // Web pages put spaces of their own before it.
+        const auto line = part.trimmed();
         LineReader reader(line, known);
         while (const auto variable = reader.next())
             take(*variable);

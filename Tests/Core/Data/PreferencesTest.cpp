@@ -182,6 +182,12 @@ private Q_SLOTS:
                               << "{\"a\":\"b\"}";
         QTest::newRow("more of what there isn't") << "NAME=/a:$NAME"
                                                   << "/a";
+        QTest::newRow("more of what there may be") << "export NAME=/a${NAME:+:${NAME}}\n"
+                                                      "NAME=${NAME:+$NAME:}/b"
+                                                   << "/a:/b";
+        QTest::newRow("before a line that goes on") << "export NAME=a \\\n  B=c"
+                                                    << "a";
+        QTest::newRow("from a web page") << QString::fromUtf8("\u00a0NAME=a\u00a0") << "a";
     }
 
     /// Those of all scripts and those of an item are read alike.
@@ -207,7 +213,7 @@ private Q_SLOTS:
         Preferences::shellEnvironment.setValue(lines);
         QCOMPARE(ShellEnvironment::buildEnvironment()["PATH"], "/new:/first:" + path + ":/last");
         // Unknown marks of a shell take no folder away.
-        Preferences::shellEnvironment.setValue("PATH=\"/first${PATH:+:$PATH}\"");
+        Preferences::shellEnvironment.setValue("PATH=\"/first:${PATH:-$PATH}\"");
         QVERIFY(ShellEnvironment::buildEnvironment()["PATH"].endsWith(path.section(':', -1)));
     }
 
