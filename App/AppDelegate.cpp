@@ -33,6 +33,7 @@
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/DiskPlaces.h"
 #include "Platform/Base/Files/HiddenItem.h"
+#include "Platform/Base/Files/MountedVolumes.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
@@ -133,6 +134,9 @@ void AppDelegate::applicationDidFinishLaunching()
     DistributedNotificationCenter::shared().post(Notifications::settingDidChanged);
     HiddenItem::keepNotesIn(AppPaths::copyNotesDirectory());
     DiskPlaces::follow().disposedBy(m_disposeBag);
+    MountedVolumes::shared()
+        .observe([](auto&&...) { HiddenItem::tidyLeft(); })
+        .disposedBy(m_disposeBag);
     // The extension looks after its pictures itself.
     GlobalQueue::post([] {
         ScriptExecutor::letOrphansFinish();

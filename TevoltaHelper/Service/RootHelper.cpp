@@ -113,6 +113,8 @@ void RootHelper::acceptConnection(std::shared_ptr<MessageSocket> connection)
     if (!accepted)
         return;
     connection->send(HelperService::greeting.toUtf8());
+    // This process lives long, and a disk may be back.
+    HiddenItem::tidyLeft();
     const auto client = std::make_shared<ClientCheck>(std::move(*accepted));
     // Connections are served side by side.
     GlobalQueue::post([this, connection, client] { serve(*this, connection, *client); });

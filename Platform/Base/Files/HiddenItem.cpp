@@ -19,6 +19,7 @@
 #include <QRandomGenerator>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <utility>
 
 namespace {
 
@@ -31,6 +32,8 @@ constexpr char itselfHidden = '-';
 struct Notes {
     std::mutex mutex;
     QByteArray folder;
+    /// Those of items that nobody works on any more.
+    QByteArrayList left;
 };
 
 Notes& notes()
@@ -154,8 +157,13 @@ HiddenItem::~HiddenItem()
         return;
     const int error = lookupError(throughFolder(m_folder) + '/' + m_name);
     // In a folder that we may not even look into, nothing was made.
-    if (error == ENOENT || error == EACCES)
+    if (error == ENOENT || error == EACCES) {
         removeNote(m_note);
+        return;
+    }
+    // Such as a half copy on a card that was pulled out.
+    std::scoped_lock lock(notes().mutex);
+    notes().left.append(m_note);
 }
 
 void HiddenItem::noteOriginal(char place, const QByteArray& name) const
@@ -223,19 +231,33 @@ void HiddenItem::removeEmptyFolder() const
 void HiddenItem::keepNotesIn(const QString& folder)
 {
     const auto path = pathBytes(folder);
+    QByteArrayList left;
     // Listed before this process writes any of its own.
-    const auto left = QDir(folder).entryList(
-        QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot);
+    for (const auto& name : QDir(folder).entryList(
+             QDir::AllEntries | QDir::Hidden | QDir::System | QDir::NoDotAndDotDot)) {
+        if (!name.endsWith(originalEnd))
+            left.append(path + '/' + pathBytes(name));
+    }
     {
         std::scoped_lock lock(notes().mutex);
         notes().folder = path;
+        notes().left = left;
     }
-    if (left.isEmpty())
+    tidyLeft();
+}
+
+void HiddenItem::tidyLeft()
+{
+    std::scoped_lock lock(notes().mutex);
+    if (notes().left.isEmpty())
         return;
-    GlobalQueue::post([path, left] {
-        for (const auto& name : left) {
-            if (!name.endsWith(originalEnd))
-                tidyNoted(path + '/' + pathBytes(name));
+    GlobalQueue::post([left = std::exchange(notes().left, {})] {
+        for (const auto& note : left) {
+            tidyNoted(note);
+            if (isMissing(note))
+                continue;
+            std::scoped_lock lock(notes().mutex);
+            notes().left.append(note);
         }
     });
 }

@@ -6,8 +6,9 @@
 #include <QString>
 
 /// A hidden name beside an item, for a copy that isn't complete yet or an original that is going.
-/// When this process is killed, the next start of the program removes what lies there. But an
-/// original comes back until `remove` has begun: it may hold a change that its copy lacks.
+/// What a killed process or a lost disk leaves there is removed at the next start of the program,
+/// or when the disk is back. But an original comes back until `remove` has begun: it may hold a
+/// change that its copy lacks.
 class HiddenItem {
 public:
     /// In the open folder that holds, or will hold, the item of this name.
@@ -30,6 +31,9 @@ public:
     /// From now on this process notes its hidden items in this folder, where no other one may write
     /// meanwhile. What earlier ones have left is removed in the background.
     static void keepNotesIn(const QString& folder);
+    /// Removes in the background what earlier work has left. What lies on a missing disk waits for
+    /// the next call.
+    static void tidyLeft();
     /// Is this the name of a hidden item that has a note?
     static bool isNoted(const QByteArray& name);
 

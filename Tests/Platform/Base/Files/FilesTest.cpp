@@ -1595,6 +1595,11 @@ private Q_SLOTS:
         HiddenItem::keepNotesIn(notes);
         QTRY_COMPARE(Files::list(notes), QStringList({ "Own", "a" }));
         QVERIFY(Files::exists(container.path("own")));
+
+        Files::writeContents(place + "/.copy-a", "half");
+        HiddenItem::tidyLeft();
+        QTRY_COMPARE(Files::list(notes), QStringList("Own"));
+        QCOMPARE(Files::list(place), QStringList());
     }
 
     void aKilledReplacementLeavesOneFile()
