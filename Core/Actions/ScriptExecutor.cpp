@@ -1,18 +1,13 @@
 #include "Core/Actions/ScriptExecutor.h"
 
-#include "Core/Actions/AdministratorRule.h"
-#include "Core/Actions/HelperCall.h"
 #include "Core/Actions/MenuActionError.h"
-#include "Core/Data/AppPaths.h"
+#include "Core/Actions/ScriptFolder.h"
 #include "Core/Data/ScriptEnvironment.h"
 #include "Core/Data/ShellEnvironment.h"
-#include "Platform/Base/Files/ContainerFolder.h"
 #include "Platform/Base/Files/FileAddress.h"
 #include "Platform/Base/Files/Files.h"
-#include "Platform/Base/Files/FreeName.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/StandardFolders.h"
-#include "Platform/Base/Files/Trash.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ChildOutput.h"
@@ -21,10 +16,8 @@
 #include "Platform/Base/Processes/ProcessTree.h"
 #include "Platform/Base/Processes/ShellWord.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
-#include "Platform/Base/Values/UniqueId.h"
 
 #include <algorithm>
-#include <mutex>
 #include <QCoreApplication>
 #include <QDir>
 #include <QFileInfo>
@@ -190,148 +183,6 @@ QString wrapper(const QString& program, const QStringList& arguments, const QStr
         + exports + command.join(' ') + '\n';
 }
 
-void removeFolder(const QString& folder)
-{
-    try {
-        Files::remove(folder);
-    } catch (const std::exception& error) {
-        Log::warning("[ScriptExecutor] Failed to remove ", folder, ": ", error);
-    }
-}
-
-const auto scriptName = QStringLiteral("script");
-/// A script may put files of its user beside itself, and "run" is a common name.
-const auto wrapperName = QStringLiteral("script.wrapper");
-
-/// Of a script that has just run as root the helper can move what only root may.
-enum class Helper { Asked, LeftAlone };
-
-/// Many scripts begin with `cd "$(dirname "$0")"`. What they put there belongs to the user.
-void bringOut(const QString& path, const QString& folder, Helper helper)
-{
-    const auto choose = [&] {
-        return uniqueDestinationPath(folder + '/' + QFileInfo(path).fileName(), {}, path);
-    };
-    try {
-        makeAtFreePath(choose, [&](const QString& free) { Files::move(path, free); });
-    } catch (const std::exception& error) {
-        const auto attributes = Files::attributes(path);
-        const bool isOfRoot = attributes && attributes->owner == 0;
-        if (helper == Helper::Asked && isOfRoot && isPermissionError(std::current_exception())) {
-            askHelper<&RootHelperProtocol::moveItemsAtPaths>(
-                QStringList(path), folder, std::nullopt, std::nullopt);
-            return;
-        }
-        Log::warning("[ScriptExecutor] Moving ", path, " to the trash: ", error);
-        Trash::take(path);
-    }
-}
-
-/// Without the script nobody needs its pipes, sockets and locks, such as `$0.lock`.
-bool isOfUse(const QString& path)
-{
-    static const QStringList namesOfNoUse { scriptName, wrapperName, scriptName + ".lock",
-        scriptName + ".pid", "__pycache__" };
-    const auto attributes = Files::attributes(path);
-    return attributes && attributes->type != FileAttributes::Type::Other
-        && !namesOfNoUse.contains(QFileInfo(path).fileName());
-}
-
-/// Answers whether nothing of use is left.
-bool bringAllOut(const QString& scriptFolder, const QString& folder, Helper helper)
-{
-    bool isAllOut = true;
-    const auto keep = [&](const QString& path, const std::exception& error) {
-        Log::warning("[ScriptExecutor] Keeping ", path, ": ", error);
-        isAllOut = false;
-    };
-    try {
-        for (const auto& name : Files::list(scriptFolder)) {
-            const auto path = scriptFolder + '/' + name;
-            try {
-                if (isOfUse(path))
-                    bringOut(path, folder, helper);
-            } catch (const std::exception& error) {
-                keep(path, error);
-            }
-        }
-    } catch (const std::exception& error) {
-        keep(scriptFolder, error);
-    }
-    return isAllOut;
-}
-
-/// The shell text that starts the script at this path.
-using WrapperOf = std::function<QString(const QString& script)>;
-
-const auto folderPrefix = QStringLiteral("/script-");
-
-/// Answers the new folder, which holds the script and its wrapper.
-QString writeFiles(const QString& parent, const QString& script, const WrapperOf& wrapperOf)
-{
-    const auto folder = parent + folderPrefix + uniqueId();
-    Files::makeFolder(folder, 0700);
-    try {
-        const auto path = folder + '/' + scriptName;
-        Files::createFile(path, script.toUtf8(), 0600);
-        Files::createFile(folder + '/' + wrapperName, textBytes(wrapperOf(path)), 0600);
-        return folder;
-    } catch (...) {
-        removeFolder(folder);
-        throw;
-    }
-}
-
-/// The same, where no other user may plant or read anything: root may run these files.
-QString writeFiles(const QString& script, const WrapperOf& wrapperOf)
-{
-    try {
-        return writeFiles(AppPaths::tmpDirectory(), script, wrapperOf);
-    } catch (const FileError& error) {
-        if (error.code() != FileError::WriteOutOfSpace)
-            throw;
-        // The script may be what makes room. This folder lies in memory.
-        return writeFiles(sessionFolder(), script, wrapperOf);
-    }
-}
-
-/// Does the path lead to a file that was written here?
-bool isScriptFile(const QString& path)
-{
-    return path.startsWith(AppPaths::tmpDirectory() + folderPrefix)
-        || path.startsWith(sessionFolder() + folderPrefix);
-}
-
-/// A process that still runs the script in this folder, such as what it has left by `(…) &`.
-std::optional<qint64> processOf(const QString& scriptFolder)
-{
-    const auto script = scriptFolder + '/' + scriptName;
-    for (const auto process : ProcessFacts::all()) {
-        if (ProcessFacts::commandLine(process).contains(script))
-            return process;
-    }
-    return std::nullopt;
-}
-
-void waitForEnd(const QString& scriptFolder)
-{
-    // Such a part may also become another program, as a viewer that stays open.
-    while (const auto process = processOf(scriptFolder))
-        ProcessHandle::hasEnded(ProcessHandle::open(*process), std::chrono::seconds(2));
-}
-
-/// Whoever quit before the end of a script was told that it goes on.
-void bringOutOfEnded(const QStringList& scriptFolders)
-{
-    // The processes of a script often end at the same moment.
-    static std::mutex mutex;
-    std::scoped_lock lock(mutex);
-    for (const auto& folder : scriptFolders) {
-        if (Files::isFolder(folder) && !processOf(folder))
-            bringAllOut(folder, QDir::homePath(), Helper::LeftAlone);
-    }
-}
-
 }
 
 std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& info,
@@ -347,36 +198,36 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
         return nullptr;
     }
 
-    QString folder;
+    std::optional<ScriptFolder> folder;
     QString workingFolder;
     try {
         auto variables = asFileManagersTell(info.content, targetedURL, selectedItemURLs);
         variables.insert(environment.others());
-        folder = writeFiles(info.content, [&](const QString& script) {
+        folder = ScriptFolder::make(info.content, [&](const QString& script) {
             return wrapper(
                 *program, interpreterArguments, script, environment.searchPath(), variables);
         });
         workingFolder = workingDirectory(targetedURL, selectedItemURLs);
     } catch (const std::exception& error) {
-        if (!folder.isEmpty())
-            removeFolder(folder);
+        if (folder)
+            folder->remove();
         Log::error("[ScriptExecutor] Failed to prepare script: ", error);
         completion(-1, errorText(error));
         return nullptr;
     }
 
     return executeBlock("/bin/sh", workingFolder,
-        QStringList { folder + '/' + wrapperName } + selectedItemURLs, true,
-        [folder, workingFolder, completion = std::move(completion)](
+        QStringList { folder->wrapper() } + selectedItemURLs, true,
+        [folder = *folder, workingFolder, completion = std::move(completion)](
             qint64 status, const std::optional<QString>& output) {
             // What lies there may have to go to another disk.
             GlobalQueue::post([=] {
-                const bool goesOn = processOf(folder).has_value();
+                const bool goesOn = folder.isInUse();
                 if (goesOn)
                     completion(status, output);
-                waitForEnd(folder);
-                if (bringAllOut(folder, workingFolder, Helper::Asked))
-                    removeFolder(folder);
+                folder.waitForEnd();
+                if (folder.bringAllOut(workingFolder, ScriptFolder::Helper::Asked))
+                    folder.remove();
                 if (!goesOn)
                     completion(status, output);
             });
@@ -386,12 +237,9 @@ std::shared_ptr<ScriptRun> ScriptExecutor::runCustomScript(const ScriptInfo& inf
 void ScriptExecutor::letOrphansFinish()
 {
     // Before the processes: a click that has started the program may just begin a script.
-    const QDir parent(AppPaths::tmpDirectory());
-    auto folders = parent.entryList({ folderPrefix.sliced(1) + '*' }, QDir::Dirs);
-    for (auto& folder : folders)
-        folder = parent.filePath(folder);
+    const auto folders = ScriptFolder::all();
     for (const auto process : ProcessFacts::all()) {
-        if (std::ranges::none_of(ProcessFacts::commandLine(process), isScriptFile)
+        if (std::ranges::none_of(ProcessFacts::commandLine(process), ScriptFolder::holds)
             || ProcessTree::includes(QCoreApplication::applicationPid(), process))
             continue;
         ChildOutput::takeOver(process);
@@ -401,10 +249,10 @@ void ScriptExecutor::letOrphansFinish()
         GlobalQueue::post([orphan, folders] {
             constexpr std::chrono::milliseconds forever(-1);
             ProcessHandle::hasEnded(*orphan, forever);
-            bringOutOfEnded(folders);
+            ScriptFolder::bringOutOfEnded(folders);
         });
     }
-    bringOutOfEnded(folders);
+    ScriptFolder::bringOutOfEnded(folders);
 }
 
 QString ScriptExecutor::interpreterName(const ScriptInfo& info)
