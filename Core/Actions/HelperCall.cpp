@@ -55,6 +55,15 @@ void requireHelper()
     answer.wait().value();
 }
 
+void callOffHelper(const QString& taskId)
+{
+    XPCConnectionManager::shared().getHelperProxy(
+        {}, [taskId](const Outcome<std::shared_ptr<RootHelperProtocol>>& proxy) {
+            if (proxy && proxy.value())
+                proxy.value()->cancelTaskWithTaskId(taskId, [] {});
+        });
+}
+
 std::exception_ptr withoutHelper(const std::exception_ptr& error)
 {
     if (!error)

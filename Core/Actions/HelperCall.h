@@ -1,9 +1,12 @@
 #pragma once
 
+#include "Core/UI/ProgressPanel.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Queues/Answer.h"
 #include "Platform/Base/Queues/Outcome.h"
 #include "TevoltaHelper/Protocol/RootHelperProtocol.h"
 
+#include <cerrno>
 #include <tuple>
 
 /// What a helper function replies, as a value: that of an outcome, or all values of another reply.
@@ -46,9 +49,11 @@ bool isKnownToUser(const std::exception_ptr& error);
 /// The helper's failure, told so that people know why their password didn't help.
 std::exception_ptr failureOfHelper(const std::exception_ptr& error);
 
-/// Has a function of the privileged helper run and waits for its reply. Throws its failure, or why
-/// there is no helper. Never on the main thread.
-template <auto function, class... Arguments> auto askHelper(const Arguments&... arguments)
+/// Ends a script, or a copy, move or deletion, of the helper.
+void callOffHelper(const QString& taskId);
+
+/// Has a function of the privileged helper run.
+template <auto function, class... Arguments> auto startHelper(const Arguments&... arguments)
 {
     using Reply = HelperReply<typename HelperFunction<decltype(function)>::Reply>;
     // Reply, broken link and missing helper may race: the first answer counts, and another may come
@@ -60,8 +65,33 @@ template <auto function, class... Arguments> auto askHelper(const Arguments&... 
                 [answer](const auto&... reply) { answer.give(Reply::outcome(reply...)); });
         },
         [answer](const std::exception_ptr& error) { answer.give(error); });
-    const auto reply = answer.wait();
+    return answer;
+}
+
+/// The same, and waits for its reply. Throws its failure, or why there is no helper. Never on the
+/// main thread.
+template <auto function, class... Arguments> auto askHelper(const Arguments&... arguments)
+{
+    const auto reply = startHelper<function>(arguments...).wait();
     if (reply.error())
         std::rethrow_exception(failureOfHelper(reply.error()));
     return reply.value();
+}
+
+/// The same for a copy, move or deletion, which fails with ECANCELED when the user cancels the
+/// panel.
+template <auto function, class... Arguments>
+void askHelperUnder(
+    const ProgressPanel& panel, const QString& taskId, const Arguments&... arguments)
+{
+    if (panel.isCancelled())
+        throw FileError::fromSystem(FileError::Access::Writing, ECANCELED, taskId);
+    const auto answer = startHelper<function>(arguments...);
+    // Again and again, since the work may be about to begin.
+    while (!answer.wait(std::chrono::milliseconds(200))) {
+        if (panel.isCancelled())
+            callOffHelper(taskId);
+    }
+    if (const auto error = answer.wait().error())
+        std::rethrow_exception(failureOfHelper(error));
 }

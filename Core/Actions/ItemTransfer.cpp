@@ -219,9 +219,14 @@ void ItemTransfer::transferAll()
         const bool isTold = m_progress ? m_progress->isCancelled() : !m_created.isEmpty();
         if (error.reason != MenuActionError::Cancelled || !isTold)
             throw;
-        throw MenuActionError(MenuActionError::Cancelled,
-            localized("已停止，完成了 %d / %d 项。", m_created.size(), m_sources.size()));
+        throw cancelled();
     }
+}
+
+MenuActionError ItemTransfer::cancelled() const
+{
+    return MenuActionError(MenuActionError::Cancelled,
+        localized("已停止，完成了 %d / %d 项。", m_created.size(), m_sources.size()));
 }
 
 void ItemTransfer::requireDisk() const
@@ -328,25 +333,30 @@ void ItemTransfer::copyUnreadable()
     if (m_unreadable.isEmpty())
         return;
     const auto refuse = [](const QString& path) { throw unreadable(path); };
-    const auto copyOne = [&](const QString& path) {
+    const auto copyOne = [&](const QString& path, const ProgressPanel& panel) {
         if (RunningCopies::areStopped())
             throw MenuActionError(MenuActionError::Cancelled);
         for (const auto& place : m_unreadable.values(path)) {
             // In a shared folder somebody could have led it elsewhere by a link.
             const auto held = m_held->inner({ path, place });
+            const auto target = held.wayTo(place);
             held.go([&] {
-                askHelper<&RootHelperProtocol::copyItemAtPath>(
-                    held.wayTo(path), held.wayTo(place), false, getuid(), getgid());
+                askHelperUnder<&RootHelperProtocol::copyItemAtPath>(
+                    panel, target, held.wayTo(path), target, false, getuid(), getgid());
             });
             m_unreadable.remove(path, place);
         }
     };
     const auto copyAsRoot = [&](const QStringList& paths) {
-        workAsRoot(paths, [&] {
+        workAsRoot(paths, [&](const ProgressPanel& panel) {
             // The helper gets one item after the other, so the rest ends with this program.
             const RunningCopies::Entry running;
             const auto logoutWarning = warnBeforeLogout(m_message);
-            forEachAsRoot(paths, copyOne);
+            const auto copied = Outcome<void>::of(
+                [&] { forEachAsRoot(paths, [&](const QString& path) { copyOne(path, panel); }); });
+            if (panel.isCancelled())
+                throw MenuActionError(MenuActionError::Cancelled);
+            copied.value();
         });
     };
     const auto paths = m_unreadable.uniqueKeys();
@@ -388,7 +398,7 @@ void ItemTransfer::requireWholeFolders() const
 void ItemTransfer::transferAsRoot(const QStringList& paths)
 {
     m_progress.reset();
-    workAsRoot(paths, [&] {
+    workAsRoot(paths, [&](const ProgressPanel& panel) {
         const WorkElsewhere elsewhere(m_message);
         QStringList others;
         const auto checked = Outcome<void>::of([&] {
@@ -399,13 +409,14 @@ void ItemTransfer::transferAsRoot(const QStringList& paths)
         });
         const auto transferred = Outcome<void>::of([&] {
             if (!others.isEmpty())
-                askHelperToTransfer(others);
+                askHelperToTransfer(others, panel);
         });
         throwFailure(checked.error(), transferred.error());
     });
 }
 
-void ItemTransfer::workAsRoot(const QStringList& paths, const std::function<void()>& work)
+void ItemTransfer::workAsRoot(
+    const QStringList& paths, const std::function<void(const ProgressPanel& panel)>& work)
 {
     requireHelper();
     m_hasRights = true;
@@ -415,16 +426,15 @@ void ItemTransfer::workAsRoot(const QStringList& paths, const std::function<void
         m_knownFolder->requireSame();
         m_held->refuseLinksOfOthers({ m_folder + "/." });
     });
-    const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1), {},
-        ProgressPanel::Cancelling::Impossible);
+    const ProgressPanel panel(displayTitle(m_item), m_message, std::chrono::seconds(1));
     m_inTransfer.emplace(paths);
     // The helper doesn't tell how far it is.
     m_isLong = true;
     const auto wakefulness = stayAwake(m_message);
-    work();
+    work(panel);
 }
 
-void ItemTransfer::askHelperToTransfer(const QStringList& paths)
+void ItemTransfer::askHelperToTransfer(const QStringList& paths, const ProgressPanel& panel)
 {
     const auto planned = plannedDestinations(paths, m_folder);
     std::ranges::for_each(planned, leaveHiddenList);
@@ -432,12 +442,14 @@ void ItemTransfer::askHelperToTransfer(const QStringList& paths)
     const auto folder = m_held->wayTo(m_folder + "/.");
     const auto ask = [&] {
         if (m_kind == Kind::Copy)
-            askHelper<&RootHelperProtocol::copyItemsAtPaths>(sources, folder, getuid(), getgid());
+            askHelperUnder<&RootHelperProtocol::copyItemsAtPaths>(
+                panel, folder, sources, folder, getuid(), getgid());
         else if (isTakenOver(paths, m_folder))
-            askHelper<&RootHelperProtocol::moveItemsAtPaths>(sources, folder, getuid(), getgid());
+            askHelperUnder<&RootHelperProtocol::moveItemsAtPaths>(
+                panel, folder, sources, folder, getuid(), getgid());
         else
-            askHelper<&RootHelperProtocol::moveItemsAtPaths>(
-                sources, folder, std::nullopt, std::nullopt);
+            askHelperUnder<&RootHelperProtocol::moveItemsAtPaths>(
+                panel, folder, sources, folder, std::nullopt, std::nullopt);
     };
     const auto transferred = Outcome<void>::of([&] { m_held->go(ask); });
     QStringList unfinished;
@@ -447,6 +459,8 @@ void ItemTransfer::askHelperToTransfer(const QStringList& paths)
         if (isThere && m_kind == Kind::Move)
             moveFileNotes(paths[index], planned[index]);
     }
+    if (!transferred && panel.isCancelled())
+        throw cancelled();
     // The helper tells only the last failure. What it did where the user may not look isn't known.
     const bool isKnown = Files::isTaken(m_folder + "/.") && !unfinished.isEmpty();
     if (!transferred && isKnown && paths.size() > 1 && !isHelperMissing(transferred.error()))

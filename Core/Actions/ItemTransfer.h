@@ -17,6 +17,7 @@
 #include <QStringList>
 #include <vector>
 
+class MenuActionError;
 class MenuContext;
 class MenuItem;
 
@@ -54,9 +55,12 @@ private:
     /// Throws when folders were copied without something in them.
     void requireWholeFolders() const;
     void transferAsRoot(const QStringList& paths);
-    /// What the helper does with these items, under a panel: it can't be called off.
-    void workAsRoot(const QStringList& paths, const std::function<void()>& work);
-    void askHelperToTransfer(const QStringList& paths);
+    /// What the helper does with these items, under a panel.
+    void workAsRoot(
+        const QStringList& paths, const std::function<void(const ProgressPanel& panel)>& work);
+    void askHelperToTransfer(const QStringList& paths, const ProgressPanel& panel);
+    /// Tells how far it came.
+    MenuActionError cancelled() const;
     /// Many unplug a disk as soon as they read that it is finished. On a stick even an item that
     /// only went to another folder could then be in neither.
     void finishOnDisk() const;

@@ -193,16 +193,16 @@ void removeUnlessGone(const std::function<void()>& remove)
 
 void removeAsRoot(const MenuItem& item, const QStringList& paths, const HeldFolders& held)
 {
-    // It can't call the helper off.
-    const ProgressPanel panel(
-        displayTitle(item), localized("正在删除…"), 1s, {}, ProgressPanel::Cancelling::Impossible);
+    const ProgressPanel panel(displayTitle(item), localized("正在删除…"), 1s);
     const WorkElsewhere work(displayTitle(item));
     const KnownItems known(paths);
     forEachAsRoot(paths, [&](const QString& path) {
         // Those before it may have taken long.
         known.requireSame(path);
         removeUnlessGone([&] {
-            held.go([&] { askHelper<&RootHelperProtocol::removeItemAtPath>(held.wayTo(path)); });
+            const auto way = held.wayTo(path);
+            held.go(
+                [&] { askHelperUnder<&RootHelperProtocol::removeItemAtPath>(panel, way, way); });
         });
         forgetFileNotes(path);
     });

@@ -87,11 +87,7 @@ public:
     void terminate() override
     {
         isCalledOff = true;
-        XPCConnectionManager::shared().getHelperProxy(
-            {}, [taskId = taskId](const Outcome<std::shared_ptr<RootHelperProtocol>>& proxy) {
-                if (proxy && proxy.value())
-                    proxy.value()->cancelTaskWithTaskId(taskId, [] {});
-            });
+        callOffHelper(taskId);
     }
     /// The helper ends it.
     bool mayOutliveThisProgram() const override { return false; }

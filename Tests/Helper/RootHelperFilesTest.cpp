@@ -4,6 +4,8 @@
 #include "Platform/Base/Files/HeldFolders.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/PathClaim.h"
+#include "Platform/Base/Queues/Answer.h"
+#include "Platform/Base/Queues/GlobalQueue.h"
 #include "Tests/Support/GoneShare.h"
 #include "Tests/Support/HaltedProcess.h"
 #include "Tests/Support/LogRecorder.h"
@@ -33,6 +35,8 @@ template <class T, class Call> T replyOf(Call call)
         qFatal("%d replies", int(replies.size()));
     return replies.first();
 }
+
+using Reply = std::function<void(Outcome<void>)>;
 
 QStringList sorted(QStringList texts)
 {
@@ -105,6 +109,31 @@ private Q_SLOTS:
         RootHelper helper([] { return QStringList(fileOnShare); });
         QVERIFY(replyOf<Outcome<void>>(
             [&](auto reply) { helper.removeItemAtPath(path("folder"), reply); }));
+    }
+
+    void longWorkCanBeCalledOff()
+    {
+        constexpr int count = 3000;
+        for (int number = 0; number < count; ++number)
+            write("folder/" + QString::number(number), "text");
+        RootHelper helper;
+        const auto errorOf = [&](const QString& taskId, const std::function<void(Reply)>& begin) {
+            const Answer<Outcome<void>> answer;
+            GlobalQueue::post([=] { begin([answer](auto outcome) { answer.give(outcome); }); });
+            while (!answer.wait(std::chrono::milliseconds(0)))
+                helper.cancelTaskWithTaskId(taskId, [] {});
+            const auto error = errorAs<FileError>(answer.wait().error());
+            return error ? error->systemError : 0;
+        };
+        const auto copy = [&](const Reply& reply) {
+            helper.copyItemsAtPaths({ path("folder") }, path("target"), {}, {}, reply);
+        };
+        QCOMPARE(errorOf(path("target"), copy), ECANCELED);
+        QCOMPARE(Files::list(path("target")), QStringList());
+        const auto remove
+            = [&](const Reply& reply) { helper.removeItemAtPath(path("folder"), reply); };
+        QCOMPARE(errorOf(path("folder"), remove), ECANCELED);
+        QVERIFY(!Files::list(path("folder")).isEmpty());
     }
 
     void linksOfOthersLeadRootNowhere()

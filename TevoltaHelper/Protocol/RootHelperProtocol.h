@@ -47,6 +47,8 @@ public:
         std::optional<QString> workingDirectory, std::optional<QStringList> arguments,
         std::optional<TextDictionary> environment, bool echoOutput, LaunchReply reply)
         = 0;
+    /// Also ends a copy, move or deletion, whose id is its target, or the item to delete. These
+    /// then fail with ECANCELED.
     virtual void cancelTaskWithTaskId(const QString& taskId, Reply<> reply) = 0;
 
     virtual void readDataAtPath(const QString& path, Reply<Outcome<QByteArray>> reply) = 0;

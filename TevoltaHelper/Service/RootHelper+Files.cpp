@@ -9,8 +9,10 @@
 #include "Platform/Base/Files/Places.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Files/TargetDisk.h"
+#include "Platform/Base/Files/TreeRemoval.h"
 #include "Platform/Base/Log.h"
 #include "TevoltaHelper/Protocol/PermittedClients.h"
+#include "TevoltaHelper/Service/LongWork.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
 #include <cerrno>
@@ -22,7 +24,7 @@ namespace {
 
 using OwnerId = RootHelperProtocol::OwnerId;
 /// Copies or moves one item to a path where nothing lies yet.
-using Transfer = void (*)(const QString& source, const QString& destination);
+using Transfer = void (*)(const QString& source, const QString& destination, const CopyStep& step);
 
 void applyOwnership(const QString& path, OwnerId uid, OwnerId gid)
 {
@@ -50,24 +52,25 @@ void refuseLinksOfOthers(const HeldFolders& held, QStringList items)
 void transferItem(Transfer transfer, const QString& source, const QString& destination,
     bool modifyDate, OwnerId uid, OwnerId gid)
 {
+    const LongWork work(destination);
     // The application, which holds them open for the helper, may end before this does.
     const HeldFolders held({ source, destination });
     refuseLinksOfOthers(held, { source, destination });
     const auto target = held.wayTo(destination);
     held.go([&] {
-        transfer(held.wayTo(source), target);
+        transfer(held.wayTo(source), target, [&](qint64) { return work.goesOn(); });
         if (modifyDate)
             Files::setModified(target, QDateTime::currentDateTime());
     });
     applyOwnership(target, uid, gid);
 }
 
-void moveOnce(const QString& source, const QString& destination)
+void moveOnce(const QString& source, const QString& destination, const CopyStep& step)
 {
     const PathClaim original(placeOf(source));
     if (!original.isGranted())
         throw FileError::fromSystem(FileError::Access::Writing, EALREADY, source);
-    Files::move(source, destination);
+    Files::move(source, destination, step);
 }
 
 /// How the log speaks of a batch.
@@ -89,6 +92,7 @@ void transferItems(Transfer transfer, const BatchWords& words, const QStringList
         applyOwnership(folder, uid, gid);
     }
 
+    const LongWork work(folder);
     // As above. Each call has another path to a folder that is held open.
     const auto items = QStringList { folder + "/." } + sources;
     const HeldFolders held(items);
@@ -102,12 +106,16 @@ void transferItems(Transfer transfer, const BatchWords& words, const QStringList
     for (const auto& source : sources) {
         if (!disk.isStillThere())
             throw FileError::fromSystem(FileError::Access::Reading, ENOENT, folder);
+        if (!work.goesOn())
+            throw FileError::fromSystem(FileError::Access::Writing, ECANCELED, folder);
         const auto name = source.section('/', -1, -1, QString::SectionSkipEmpty);
         auto claim = PathClaim::ofFreeName(joinedPath(place, name));
         const auto original = placeOf(held.wayTo(source));
         const auto target = held.wayTo(folder + '/' + QFileInfo(claim->path()).fileName());
         try {
-            held.go([&] { transfer(held.wayTo(source), target); });
+            held.go([&] {
+                transfer(held.wayTo(source), target, [&](qint64) { return work.goesOn(); });
+            });
             applyOwnership(target, uid, gid);
             Log::info("[RootHelper] ", words.done, ": ", original, " -> ", claim->path());
         } catch (const AppError& error) {
@@ -173,10 +181,11 @@ void RootHelper::createDirectoryAtPath(const QString& path, bool withIntermediat
 void RootHelper::removeItemAtPath(const QString& path, Reply<Outcome<void>> reply)
 {
     reply(Outcome<void>::of([&] {
+        const LongWork work(path);
         const HeldFolders held({ path });
         refuseLinksOfOthers(held, { path });
         refusePlaces({ path });
-        held.go([&] { Files::remove(held.wayTo(path)); });
+        held.go([&] { TreeRemoval::run(held.wayTo(path), [&] { return work.goesOn(); }); });
     }));
 }
 

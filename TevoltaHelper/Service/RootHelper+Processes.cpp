@@ -1,6 +1,7 @@
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Values/UniqueId.h"
+#include "TevoltaHelper/Service/LongWork.h"
 #include "TevoltaHelper/Service/RootHelper.h"
 
 #include <mutex>
@@ -64,5 +65,6 @@ void RootHelper::cancelTaskWithTaskId(const QString& taskId, Reply<> reply)
     }
     if (process)
         process->terminateTree();
+    LongWork::callOff(taskId);
     reply();
 }

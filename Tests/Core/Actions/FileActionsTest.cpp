@@ -686,6 +686,21 @@ private Q_SLOTS:
         QCOMPARE(actions.names(), "");
     }
 
+    void workAsRootCanBeCalledOff()
+    {
+        ActionRunner actions;
+        ScriptedHelper helper;
+        helper.prepare = [&] {
+            while (actions.panels.openPanels() == 0)
+                std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            MainQueue::sync([&] { actions.panels.cancel(); });
+        };
+        auto remove = builtin(BuiltinOperation::deletePermanently);
+        remove.execPrivilege = ExecPrivilege::root;
+        actions.run(remove, { actions.file("a"), actions.file("b") });
+        QCOMPARE(actions.names(), "b");
+    }
+
     void rootTakesOverOnlyWhatEntersOwnFolders()
     {
         if (::geteuid() != 0)
