@@ -276,11 +276,14 @@ template <class Entry>
 void HandleRegistry<Entry>::call(const HandleAddress& address, const Value::List& arguments,
     const std::function<void(const LuaError&)>& failed) const
 {
-    const auto entry = find(address.plugin, address.id);
+    auto entry = find(address.plugin, address.id);
     if (!entry)
         return;
+    // One that stops itself shall end at once, also when its callback then waits for the user.
+    const auto callback = entry->callback;
+    entry.reset();
     try {
-        entry->callback.call(arguments);
+        callback.call(arguments);
     } catch (const LuaError& error) {
         if (failed)
             failed(error);

@@ -1,4 +1,5 @@
 #include "Core/UI/PanelItems.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/BusService.h"
 #include "Tests/Support/GnomeSession.h"
 #include "Tests/Support/LuaCases.h"
@@ -10,6 +11,7 @@
 #include "Tests/Support/TestContainer.h"
 #include "Tests/Support/UserActs.h"
 
+#include <atomic>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListView>
@@ -94,6 +96,24 @@ private Q_SLOTS:
         QCOMPARE(titles(menus.shown.last()), QStringList("2030"));
         QTRY_VERIFY(m_desktop.statusIcons.isEmpty());
         QCOMPARE(m_sandbox->result("return #chosen"), "4");
+    }
+
+    void itemsCanDeleteThemselvesBeforeTheyAsk()
+    {
+        m_sandbox->run(
+            "local item = app.statusbar.create { title = '5' }"
+            " item:setMenu({ { title = 'Stop' } }, function()"
+            " item:delete() app.dialog.alert { title = 'Stopped', message = '3 values' } end)");
+        ScriptedMenus menus;
+        menus.choice = "Stop";
+        ScriptedAlerts alerts;
+        alerts.answerNext("确定");
+        std::atomic<int> itemsMeanwhile = -1;
+        alerts.meanwhile = [&] {
+            itemsMeanwhile = MainQueue::sync([&] { return int(m_desktop.statusIcons.size()); });
+        };
+        m_desktop.clickStatusIcon(StatusIcon::Button::Left);
+        QTRY_COMPARE(itemsMeanwhile, 0);
     }
 
     void logoutsAskAboutWhatAnItemHasBegun()
