@@ -292,6 +292,8 @@ protected:
         if (isVisible())
             lastArrangement() = { findChild<QSplitter*>()->sizes(),
                 columns().sectionSize(NameColumn), columns().sectionSize(SizeColumn) };
+        // The next panel looks at the folder that was set last, whose disk may be silent by then.
+        setDirectory(QDir::homePath());
         QFileDialog::done(result);
     }
 

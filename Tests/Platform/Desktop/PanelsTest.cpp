@@ -604,6 +604,12 @@ private Q_SLOTS:
         toolkit.setValue("FileDialog/sidebarWidth", 150);
         QWidget owner;
         owner.show();
+        FilePanel().choose(&owner, [](const auto&) {});
+        auto* earlier = openWindow<QFileDialog>();
+        earlier->setDirectory(unreachable);
+        // It answered until then.
+        hasHaltedProgram = false;
+        earlier->reject();
         FilePanel { .directory = unreachable, .selectedPath = unreachable + "/file" }.choose(
             &owner, [](const auto&) {});
         auto* panel = openWindow<QFileDialog>();
