@@ -1,8 +1,10 @@
 #include "Core/Actions/Consequence.h"
 
 #include "Core/Data/MenuItem.h"
+#include "Core/Data/OpenWithAppLocator.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
+#include "Platform/Base/Queues/Background.h"
 #include "Platform/Desktop/Look/PlainText.h"
 
 #include <algorithm>
@@ -29,6 +31,17 @@ QString folderAround(const QStringList& items)
     return folder;
 }
 
+/// Must the item's application start once for each file, also when nobody has asked for that?
+bool startsForEachFile(const MenuItem& item)
+{
+    constexpr std::chrono::seconds longestLook(1);
+    const auto look = [openType = item.openType, target = item.actionTarget.value_or(QString())] {
+        const auto application = OpenWithAppLocator::applicationURL(openType, target);
+        return application && OpenWithAppLocator::startsForEachFile(*application);
+    };
+    return answerWithin(longestLook, look).value_or(false);
+}
+
 }
 
 bool isPermanentDeletion(const MenuItem& item)
@@ -41,8 +54,10 @@ bool opensVeryMany(const MenuItem& item, qsizetype count)
 {
     constexpr qsizetype mostInstances = 20;
     constexpr qsizetype mostFiles = 500;
-    return item.actionType == ActionType::openWith && item.openType != OpenType::service
-        && count > (item.openEachSeparately ? mostInstances : mostFiles);
+    if (item.actionType != ActionType::openWith || item.openType == OpenType::service)
+        return false;
+    return count > mostFiles
+        || (count > mostInstances && (item.openEachSeparately || startsForEachFile(item)));
 }
 
 QString consequence(const MenuItem& item, qsizetype count)

@@ -26,13 +26,20 @@
 namespace {
 
 /// False when it didn't start for all of them, such as for more than a command line holds.
-bool openApplication(const QStringList& paths, const QString& application, bool eachSeparately)
+bool openApplication(const QStringList& paths, const QString& application, bool eachSeparately,
+    const ProgressPanel& panel)
 {
-    if (!eachSeparately || paths.size() < 2)
+    if (paths.size() < 2 || !(eachSeparately || OpenWithAppLocator::startsForEachFile(application)))
         return Workspace::shared().openWith(paths, application);
     bool haveAllStarted = true;
-    for (const auto& path : paths)
-        haveAllStarted = Workspace::shared().openWith({ path }, application) && haveAllStarted;
+    for (qsizetype index = 0; index < paths.size(); ++index) {
+        if (panel.isCancelled()) {
+            throw MenuActionError(MenuActionError::Cancelled,
+                localized("已停止，完成了 %d / %d 项。", index, paths.size()));
+        }
+        haveAllStarted
+            = Workspace::shared().openWith({ paths[index] }, application) && haveAllStarted;
+    }
     return haveAllStarted;
 }
 
@@ -71,7 +78,7 @@ void openSelection(const MenuItem& item, const MenuContext& context, const QStri
     }
     if (!application)
         throw MenuActionError(MenuActionError::ApplicationNotFound, title);
-    if (!openApplication(paths, *application, item.openEachSeparately))
+    if (!openApplication(paths, *application, item.openEachSeparately, panel))
         throw MenuActionError(MenuActionError::OperationFailed, localized("无法打开「%@」", title));
     if (isByPath)
         Log::debug("[MenuActionExecutor] Opened ", paths.size(), " files");

@@ -128,6 +128,14 @@ std::optional<QString> OpenWithAppLocator::applicationURL(
     return path && Files::exists(*path) && !isInTrash(*path) ? path : std::nullopt;
 }
 
+bool OpenWithAppLocator::startsForEachFile(const QString& application)
+{
+    // Programs without a desktop file get all of them.
+    const auto entry
+        = application.endsWith(".desktop") ? DesktopEntries::read(application) : std::nullopt;
+    return entry && entry->startsForEachFile;
+}
+
 QString OpenWithAppLocator::displayName(
     const std::optional<QString>& openType, const QString& target)
 {

@@ -12,6 +12,8 @@ public:
     /// OpenType; with any other text, or none, the target is the application's name.
     static std::optional<QString> applicationURL(const std::optional<QString>& openType,
         const QString& target, Names names = Names::InAllLanguages);
+    /// Does this application get a process for each file?
+    static bool startsForEachFile(const QString& application);
     /// How the user knows the application.
     static QString displayName(const std::optional<QString>& openType, const QString& target);
     /// A terminal service that `applicationURL` knows.

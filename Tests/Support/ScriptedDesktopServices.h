@@ -13,16 +13,16 @@
 class RecordingWorkspace : public Workspace {
 public:
     bool startsApplications = true;
-    bool open(const QString& path) override
-    {
-        return record("open " + path) && startsApplications;
-    }
+    /// What happens while one starts.
+    std::function<void()> meanwhile = [] {};
+    bool open(const QString& path) override { return record("open " + path) && startsApplications; }
     bool openURL(const QString& url) override { return record("open " + url); }
     /// Kinds of addresses that an application is installed for.
     QStringList schemes;
     bool hasApplicationFor(const QString& scheme) override { return schemes.contains(scheme); }
     bool openWith(const QStringList& paths, const QString& application) override
     {
+        meanwhile();
         return record(application.section('/', -1) + ": " + paths.join(", ")) && startsApplications;
     }
     bool launchInFolder(

@@ -229,6 +229,9 @@ std::optional<DesktopEntry> readEntry(const QString& id, const QString& path)
     entry.startupWMClass = unescaped(lines.value("StartupWMClass"));
     entry.isHiddenInMenus = lines.value("NoDisplay") == "true" || isForOtherDesktops(lines);
     entry.needsTerminal = lines.value("Terminal") == "true";
+    // One that the bus starts gets all files in a message.
+    entry.startsForEachFile = lines.value("DBusActivatable") != "true" && !entry.exec.contains("%F")
+        && !entry.exec.contains("%U");
 
     const auto isProgramThere = isInstalled(words(entry.exec).value(0));
     entry.isOutOfReach = !isProgramThere;

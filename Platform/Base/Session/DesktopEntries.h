@@ -27,6 +27,8 @@ struct DesktopEntry {
     bool isHiddenInMenus = false;
     /// Runs in a terminal, and so has no windows of its own.
     bool needsTerminal = false;
+    /// Its command takes only one file: for several, the desktop starts it again and again.
+    bool startsForEachFile = false;
     /// Its program lies on a disk that doesn't answer. Who looks there waits.
     bool isOutOfReach = false;
 

@@ -1,10 +1,13 @@
 #include "Core/Actions/MenuActionError.h"
 #include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Tests/Support/ActionRunner.h"
 #include "Tests/Support/GoneShare.h"
 #include "Tests/Support/Patience.h"
 
 #include <QTest>
+#include <thread>
+#include <tuple>
 #include <unistd.h>
 
 /// Opening folders and files with applications.
@@ -27,6 +30,7 @@ private Q_SLOTS:
                       + '\n' + more);
               };
         add("org.example.editor", "Editor");
+        add("org.example.player", "Player", "Exec=/bin/true %f\n");
         add("org.example.shell", "Shell", "Categories=TerminalEmulator;\n");
         QVERIFY(QFile::copy("/bin/true", m_data.filePath("Viewer.AppImage")));
         Files::createFile(m_data.filePath("Downloaded.AppImage"), "", 0600);
@@ -78,10 +82,21 @@ private Q_SLOTS:
         ActionRunner actions;
         MenuItem item("Open", ActionType::openWith);
         item.openType = OpenType::appName;
-        item.actionTarget = "Editor";
-        item.openEachSeparately = true;
-        QVERIFY(actions.run(item, { actions.file("a"), actions.file("b") }));
-        QCOMPARE(actions.workspace.takeCalls().size(), 2);
+        for (const auto& [application, eachSeparately] :
+            { std::pair("Editor", true), { "Player", false } }) {
+            item.actionTarget = application;
+            item.openEachSeparately = eachSeparately;
+            QVERIFY(actions.run(item, { actions.file("a"), actions.file("b") }));
+            QCOMPARE(actions.workspace.takeCalls().size(), 2);
+        }
+
+        actions.workspace.meanwhile = [&] {
+            while (actions.panels.openPanels() == 0)
+                std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            MainQueue::sync([&] { actions.panels.cancel(); });
+        };
+        QVERIFY(actions.run(item, { actions.file("a"), actions.file("b"), actions.file("c") }));
+        QCOMPARE(actions.workspace.takeCalls().size(), 1);
     }
 
     void veryManyFilesAreConfirmed()
@@ -91,8 +106,10 @@ private Q_SLOTS:
         item.openType = OpenType::appName;
         item.actionTarget = "Editor";
         QVERIFY(actions.run(item, QStringList(500, actions.file("a"))));
-        for (const auto& [eachSeparately, count] : { std::pair(false, 501), { true, 21 } }) {
+        for (const auto& [application, eachSeparately, count] :
+            { std::tuple("Editor", false, 501), { "Editor", true, 21 }, { "Player", false, 21 } }) {
             actions.workspace.takeCalls();
+            item.actionTarget = application;
             item.openEachSeparately = eachSeparately;
             actions.alerts.answerNext("取消");
             QVERIFY(actions.run(item, QStringList(count, actions.file("a"))));
