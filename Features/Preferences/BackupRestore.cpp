@@ -100,9 +100,12 @@ QString listed(QStringList paths)
 QMap<QStringList, QString> itemsAsRoot()
 {
     QMap<QStringList, QString> titles;
+    bool haveVariables = false;
     for (const auto& item : MenuManager::shared().fetchAll()) {
         if (item.execPrivilege != ExecPrivilege::root)
             continue;
+        haveVariables
+            |= item.actionType == ActionType::script || item.actionType == ActionType::plugin;
         QStringList work { item.title, item.actionType };
         for (const auto& part : { item.actionTarget, item.targetPath, item.scriptType,
                  item.scriptContent, item.scriptEnvPath, item.pluginId, item.pluginMenuId })
@@ -111,7 +114,7 @@ QMap<QStringList, QString> itemsAsRoot()
     }
     // They can lead to other programs.
     const auto variables = Preferences::shellEnvironment.value();
-    if (!titles.isEmpty() && !variables.trimmed().isEmpty())
+    if (haveVariables && !variables.trimmed().isEmpty())
         titles.insert({ variables }, localized("脚本环境"));
     return titles;
 }

@@ -665,8 +665,9 @@ return Tool
     void namesNewItemsThatRunAsRoot()
     {
         TestContainer::emptyMenus();
-        const auto add = [](const QString& title, const QString& script) {
-            MenuItem item(title, ActionType::script);
+        const auto add = [](const QString& title, const QString& script,
+                             const QString& actionType = ActionType::script) {
+            MenuItem item(title, actionType);
             item.scriptContent = script;
             item.execPrivilege = ExecPrivilege::root;
             return MenuManager::shared().save(item);
@@ -679,12 +680,19 @@ return Tool
         QCOMPARE(restore(), "");
         QCOMPARE(m_newItemsAsRoot, QStringList("Copy Path"));
 
-        // They reach each of these items.
-        Preferences::shellEnvironment.setValue("BASH_ENV=/srv/script");
-        QCOMPARE(backup(), "");
-        Preferences::shellEnvironment.setValue("");
-        QCOMPARE(restore(), "");
+        // They reach each script, and nothing else.
+        const auto restoreVariables = [&] {
+            Preferences::shellEnvironment.setValue("BASH_ENV=/srv/script");
+            QCOMPARE(backup(), "");
+            Preferences::shellEnvironment.setValue("");
+            QCOMPARE(restore(), "");
+        };
+        restoreVariables();
         QCOMPARE(m_newItemsAsRoot, QStringList("脚本环境"));
+        TestContainer::emptyMenus();
+        add("Copy", {}, ActionType::copyTo);
+        restoreVariables();
+        QCOMPARE(m_newItemsAsRoot, QStringList());
         Preferences::shellEnvironment.setValue("");
     }
 
