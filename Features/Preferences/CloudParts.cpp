@@ -38,12 +38,15 @@ QString CloudParts::textOfOwner(const QString& folder)
     const QFileInfo part(folder);
     if (!part.exists() || part.ownerId() == getuid())
         return {};
-    return isOfNobody(part)
-        ? localized(
+    if (isOfNobody(part)) {
+        return localized(
             "您无权使用文件夹「%@」中的备份。它们可能是以管理员身份复制的，或来自另一台电脑。"
             "请把这个文件夹及其全部内容的所有者改为您自己。",
-            abbreviatingWithTilde(folder))
-        : localized("这个文件夹中的备份属于用户「%@」。请选择另一个文件夹。", part.owner());
+            abbreviatingWithTilde(folder));
+    }
+    return localized("这个文件夹中的备份属于用户「%@」，其他用户不能使用。请选择另一个文件夹。"
+                     "如果您需要这些备份，请让该用户把其中的「%@」复制到 U 盘。",
+        part.owner(), part.fileName());
 }
 
 QString CloudParts::textOfHidden() const
