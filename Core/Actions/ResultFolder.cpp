@@ -1,11 +1,15 @@
 #include "Core/Actions/ResultFolder.h"
 
 #include "Core/Actions/DisplayTitle.h"
+#include "Core/Actions/MenuActionError.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/UI/NotificationReplies.h"
+#include "Platform/Base/Files/Files.h"
+#include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 #include "Platform/Base/Queues/MainQueue.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Dialogs/UserNotificationCenter.h"
 #include "Platform/Desktop/Programs/Workspace.h"
 #include "Platform/Desktop/Windows/UserRequest.h"
@@ -24,10 +28,24 @@ std::function<void()> showing(const QStringList& made, const QString& folder)
     };
 }
 
-void post(UserNotification notification, std::function<void()> show)
+void post(UserNotification notification, const QStringList& made, const QString& folder)
 {
     notification.clickTitle = localized("在 Finder 中显示");
-    NotificationReplies::shared().showWithClick(std::move(notification), std::move(show));
+    const auto place = made.isEmpty() ? folder : QFileInfo(made.first()).path();
+    const auto click = [title = notification.title, place, show = showing(made, folder)] {
+        // Its disk may have been taken off since, or may not answer.
+        GlobalQueue::post([=] {
+            const bool isThere = Files::isFolder(place);
+            MainQueue::post([=] {
+                if (isThere)
+                    return show();
+                const MenuActionError error(
+                    MenuActionError::FolderNotFound, abbreviatingWithTilde(place));
+                Alert::tell(nullptr, title, error.text(), Alert::Style::Warning);
+            });
+        });
+    };
+    NotificationReplies::shared().showWithClick(std::move(notification), click);
 }
 
 }
@@ -40,17 +58,16 @@ bool tellsOfItsEnd(const MenuItem& item)
 
 void showInFolder(const MenuItem& item, const QStringList& made, const QString& folder)
 {
-    const auto show = showing(made, folder);
     // The one that tells of the item's end leads there, too.
     const bool isTold = tellsOfItsEnd(item);
-    MainQueue::post([title = displayTitle(item), isTold, folder, show] {
+    MainQueue::post([title = displayTitle(item), isTold, made, folder] {
         if (UserRequest::isAwaited(UserRequest::Clock::duration::max()))
-            show();
+            showing(made, folder)();
         else if (!isTold)
             post({ .title = title,
                      .body = localized("已经放进「%@」，点击可以显示。",
                          folder.section('/', -1, -1, QString::SectionSkipEmpty)) },
-                show);
+                made, folder);
     });
 }
 
@@ -66,7 +83,7 @@ void tellOfNewItem(const MenuItem& item, const QString& path)
             post({ .title = title,
                      .body = localized("已创建「%@」，点击可以显示。", made.fileName()),
                      .staysInList = false },
-                showing({ path }, {}));
+                { path }, made.path());
     });
 }
 
@@ -74,10 +91,10 @@ void tellOfResult(const MenuItem& item, const QStringList& made, const QString& 
 {
     if (!tellsOfItsEnd(item))
         return;
-    MainQueue::post([title = displayTitle(item), show = showing(made, folder)] {
+    MainQueue::post([title = displayTitle(item), made, folder] {
         post({ .title = title,
                  .body = localized("执行完成"),
                  .staysInList = !UserRequest::isRecent() },
-            show);
+            made, folder);
     });
 }

@@ -261,6 +261,14 @@ private Q_SLOTS:
         QTRY_COMPARE(actions.notifications.posted().size(), 3);
         actions.notifications.click(actions.notifications.posted().last().identifier);
         QTRY_COMPARE(actions.workspace.lastCall(), "reveal " + target + "/a 3.txt");
+        // Some click when the disk has been taken off.
+        QVERIFY(actions.run(item, { first }));
+        QTRY_COMPARE(actions.notifications.posted().size(), 4);
+        Files::move(target, actions.path("away"));
+        actions.alerts.answerNext("确定");
+        actions.notifications.click(actions.notifications.posted().last().identifier);
+        QTRY_COMPARE(actions.alerts.asked().size(), 1);
+        Files::move(actions.path("away"), target);
 
         const auto version = actions.folder("v1.2");
         const auto title = actions.file("Dr. Meier");
