@@ -19,6 +19,7 @@
 #include <QCollator>
 #include <QDir>
 #include <QMap>
+#include <sys/stat.h>
 #include <unistd.h>
 
 using namespace std::chrono_literals;
@@ -163,6 +164,8 @@ QString FileTemplateManager::addTemplate(
     Files::makeFolder(AppPaths::templatesDirectory());
     // A link would lose its file when that moves, or at once.
     Files::copy(behindLinks(source), path, step);
+    // People change theirs, also when the original came from a disc.
+    Files::setPermissions(path, Files::requiredAttributes(path).permissions | S_IWUSR);
     // Users may delete the original at once.
     hurryToDisk(path);
     return path;

@@ -224,6 +224,15 @@ private Q_SLOTS:
             QVERIFY_THROWS_EXCEPTION(AppError, FileTemplateManager::shared().addTemplate(link));
     }
 
+    void templatesCanBeChanged()
+    {
+        ActionRunner actions;
+        const auto fromDisc = actions.file("From a Disc.txt");
+        Files::setPermissions(fromDisc, 0444);
+        const auto path = FileTemplateManager::shared().addTemplate(fromDisc);
+        QCOMPARE(Files::attributes(path)->permissions & 0777, 0644);
+    }
+
     void templatesTellThatTheirDiskIsFull()
     {
         ActionRunner actions;
