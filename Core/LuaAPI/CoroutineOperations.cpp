@@ -9,6 +9,8 @@
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Queues/GlobalQueue.h"
 
+#include <QRegularExpression>
+
 namespace {
 
 struct Operation {
@@ -115,6 +117,17 @@ void tellUnlessCollected(LuaPluginAPI& api, const std::shared_ptr<const ThreadTa
     });
 }
 
+/// Requests to the web answer their failure as a text, before which `assert` puts the line of the
+/// script. That says nothing to people.
+LuaError withoutLine(const LuaError& error, const Value::List& answer)
+{
+    static const QRegularExpression line(R"(^[^\n:]+\.lua:\d+: $)");
+    const auto failure = answer.value(1).text().value_or(QString());
+    const bool isAnswer = !failure.isEmpty() && error.detail.endsWith(failure)
+        && line.match(error.detail.chopped(failure.size())).hasMatch();
+    return isAnswer ? LuaError::executionFailed(failure) : error;
+}
+
 void runStep(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const Value::List& values)
 {
     auto& scheduler = api.threadScheduler();
@@ -130,7 +143,7 @@ void runStep(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const V
                 + " failed: " + api.withOrigin(api.explained(error).text()));
         task->error = error.text();
         task->takeBack();
-        tellUnlessCollected(api, task, error, task->isAwaited);
+        tellUnlessCollected(api, task, withoutLine(error, values), task->isAwaited);
         scheduler.setState(ThreadTaskState::Failed, task->id);
         return finish(api, task);
     }

@@ -457,15 +457,23 @@ private Q_SLOTS:
     void peopleReadWhyTheirWorkFailsLater_data()
     {
         QTest::addColumn<QString>("start");
-        QTest::newRow("task") << "app.thread.create(work)";
+        QTest::addColumn<QString>("reason");
+        QTest::newRow("task") << "app.thread.create(work)"
+                              << "No server";
         QTest::newRow("task with a panel")
-            << "app.thread.create(function() app.progress.create { title = 'Work' } work() end)";
-        QTest::newRow("timer") << "app.timer.after(0.01, work)";
+            << "app.thread.create(function() app.progress.create { title = 'Work' } work() end)"
+            << "No server";
+        QTest::newRow("task for the web")
+            << "app.thread.create(function() pcall(work) assert(app.http.get('nowhere')) end)"
+            << "Invalid URL";
+        QTest::newRow("timer") << "app.timer.after(0.01, work)"
+                               << "No server";
     }
 
     void peopleReadWhyTheirWorkFailsLater()
     {
         QFETCH(const QString, start);
+        QFETCH(const QString, reason);
         const InstalledPlugin plugin("test.publish",
             R"(
             local function work()
@@ -487,7 +495,7 @@ private Q_SLOTS:
                 end)
                 )"
                 + start.toUtf8() + " end)",
-            R"(, "permissions": ["timer"])");
+            R"(, "permissions": ["timer", "http"])");
         LuaPluginManager host;
         const auto questions = m_alerts.asked().size();
         m_alerts.answerNext("好");
@@ -495,7 +503,7 @@ private Q_SLOTS:
         run(host, "test.publish");
         QTRY_VERIFY(plugin.notes().contains("tried") && plugin.notes().contains("Collected"));
         QTRY_COMPARE(m_alerts.asked().size(), questions + 1);
-        QCOMPARE(m_alerts.asked().last().detail, "No server");
+        QCOMPARE(m_alerts.asked().last().detail, reason);
     }
 
     void failuresWaitUntilTheOneBeforeIsRead()
