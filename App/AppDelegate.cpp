@@ -32,6 +32,7 @@
 #include "Features/Preferences/Controllers/PreferencesWindowController.h"
 #include "Platform/Base/Bundle.h"
 #include "Platform/Base/Files/DiskPlaces.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/HiddenItem.h"
 #include "Platform/Base/Files/MountedVolumes.h"
 #include "Platform/Base/Files/RunningCopies.h"
@@ -171,12 +172,18 @@ void AppDelegate::databaseDidNotOpen(const QString& reason, bool isDamaged)
     // It may have been that of a half restored configuration, which the start has undone since.
     if (AppDatabase::shared().isOpen())
         return;
-    const auto advice = isDamaged
-        ? localized("请把「%@」移到别处，再重新打开程序。程序会从默认菜单开始，之后可以在「设置 → "
-                    "数据」恢复备份。",
-            AppDatabase::defaultDatabaseURL())
-        : localized("菜单和设置保存在「%@」，没有受到影响。请先解决这个问题，再重新打开程序。",
-            AppDatabase::defaultDatabaseURL());
+    const auto path = AppDatabase::defaultDatabaseURL();
+    // At a first start there are no menus that people could worry about.
+    const auto isNew = Outcome<bool>::of([&] { return Files::isMissing(path); });
+    auto advice = localized(
+        "菜单和设置保存在「%@」，没有受到影响。请先解决这个问题，再重新打开程序。", path);
+    if (isDamaged)
+        advice = localized(
+            "请把「%@」移到别处，再重新打开程序。程序会从默认菜单开始，之后可以在「设置 → "
+            "数据」恢复备份。",
+            path);
+    else if (isNew && isNew.value())
+        advice = localized("请先解决这个问题，再重新打开程序。");
     const Alert message {
         .message = localized("数据库错误"),
         .detail = reason + "\n\n" + advice,
