@@ -15,6 +15,7 @@
 #include "Platform/Desktop/Dialogs/Alert.h"
 #include "Platform/Desktop/Windows/AwaitedDialogs.h"
 #include "Platform/Desktop/Windows/DesktopWindows.h"
+#include "Platform/Desktop/Windows/UserRequest.h"
 
 #include <algorithm>
 #include <atomic>
@@ -171,13 +172,17 @@ void LuaPluginAPI::showFailure(const LuaError& error)
     // A shortcut that is held fails again and again.
     if (m_shownFailures.size() >= mostAtOnce && !m_shownFailures.contains(text))
         text = localized("其他失败记录在插件的日志中。");
-    if (m_shownFailures.contains(text))
-        return;
-    m_shownFailures.append(text);
-    const bool isFirst = m_shownFailures.size() == 1;
+    const bool isFirst = m_shownFailures.isEmpty();
+    if (!m_shownFailures.contains(text))
+        m_shownFailures.append(text);
     lock.unlock();
     if (isFirst)
-        showFailures({ text });
+        return showFailures({ text });
+    // The message that people have to read before may lie behind what they work with.
+    MainQueue::post([] {
+        if (UserRequest::isAwaited())
+            DesktopWindows::afterMenus([] { Alert::bringOpenToFront(Alert::Which::WithoutOwner); });
+    });
 }
 
 void LuaPluginAPI::showFailures(const QStringList& texts)

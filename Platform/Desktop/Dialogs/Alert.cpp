@@ -275,13 +275,14 @@ void Alert::tell(QWidget* owner, const QString& title, const QString& text, Styl
     message.ask(owner);
 }
 
-void Alert::bringOpenToFront()
+void Alert::bringOpenToFront(Which which)
 {
     // These are in the order in which they were made, so the newest question comes in front.
     QList<QPointer<QWidget>> open;
     for (const auto* handle : QGuiApplication::topLevelWindows()) {
         auto* window = handle->isVisible() ? QWidget::find(handle->winId()) : nullptr;
-        if (window && window->objectName() == QLatin1String(windowName))
+        if (window && window->objectName() == QLatin1String(windowName)
+            && (which == Which::All || !window->parentWidget()))
             open.append(window);
     }
     if (!open.isEmpty())

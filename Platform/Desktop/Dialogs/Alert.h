@@ -47,8 +47,10 @@ struct Alert {
     static void tell(QWidget* owner, const QString& title, const QString& text,
         Style style = Style::Information);
 
+    /// Those with an owner bring that along.
+    enum class Which { All, WithoutOwner };
     /// For questions that have got lost behind other windows.
-    static void bringOpenToFront();
+    static void bringOpenToFront(Which which = Which::All);
 };
 
 /// Shows alerts. A test answers in its place.
