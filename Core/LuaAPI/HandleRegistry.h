@@ -3,6 +3,7 @@
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/UniqueId.h"
+#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
 /// How a module names its handles.
 struct HandleNames {
@@ -37,6 +38,8 @@ struct HandleAddress {
     qint64 plugin;
     QString id;
     std::shared_ptr<SerialQueue> queue;
+    /// Only for watchers, whose failures it may have to show.
+    std::weak_ptr<LuaPluginAPI> api = {};
 };
 
 /// The callback of `watch(event, callback)`. Throws what is wrong with it.
@@ -71,7 +74,7 @@ public:
     LuaResult limitFailure() const { return LuaResult::failure(m_names.limitMessage); }
 
     /// The address of a new handle; make the entry with it, then add it.
-    HandleAddress newAddress(const LuaPluginAPI& api);
+    HandleAddress newAddress(LuaPluginAPI& api);
     /// Answers the table that Lua gets.
     Value add(const HandleAddress& address, std::shared_ptr<Entry> entry);
     std::shared_ptr<Entry> find(qint64 plugin, const QString& id) const;
@@ -90,7 +93,8 @@ public:
     bool isEmpty() const;
 
     /// Calls the handle's callback on the plugin's queue, if the handle still lives by then. From
-    /// any thread. An error of the callback is dropped unless someone wants it; the handle goes on.
+    /// any thread. The user reads its error after having answered a question of the callback.
+    /// Otherwise it is dropped unless someone wants it. The handle goes on.
     void deliver(const HandleAddress& address, const Value::List& arguments,
         const std::function<void(const LuaError&)>& failed = {});
     /// The same at once, for work that is on the plugin's queue.
@@ -158,7 +162,7 @@ template <class Entry> bool HandleRegistry<Entry>::isFull(const LuaPluginAPI& ap
         && handles->second.size() >= static_cast<size_t>(m_names.limit);
 }
 
-template <class Entry> HandleAddress HandleRegistry<Entry>::newAddress(const LuaPluginAPI& api)
+template <class Entry> HandleAddress HandleRegistry<Entry>::newAddress(LuaPluginAPI& api)
 {
     std::scoped_lock lock(m_mutex);
     const auto isTaken = [this](const QString& id) {
@@ -169,7 +173,7 @@ template <class Entry> HandleAddress HandleRegistry<Entry>::newAddress(const Lua
     do {
         id = m_names.idPrefix + uniqueId().left(8);
     } while (isTaken(id));
-    return { api.number(), id, api.queue() };
+    return { api.number(), id, api.queue(), api.weak_from_this() };
 }
 
 template <class Entry>
@@ -269,7 +273,16 @@ template <class Entry>
 void HandleRegistry<Entry>::deliver(const HandleAddress& address, const Value::List& arguments,
     const std::function<void(const LuaError&)>& failed)
 {
-    address.queue->post([this, address, arguments, failed] { call(address, arguments, failed); });
+    address.queue->post([this, address, arguments, failed] {
+        const auto start = std::chrono::steady_clock::now();
+        call(address, arguments, [&](const LuaError& error) {
+            if (failed)
+                failed(error);
+            const auto api = address.api.lock();
+            if (api && api->dialogs()->lastEnd() > start)
+                api->showFailure(error);
+        });
+    });
 }
 
 template <class Entry>

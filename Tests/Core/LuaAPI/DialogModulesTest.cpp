@@ -1,3 +1,4 @@
+#include "Platform/Base/Files/Files.h"
 #include "Tests/Support/Patience.h"
 #include "Tests/Support/PluginSandbox.h"
 #include "Tests/Support/ScriptedAlerts.h"
@@ -14,6 +15,7 @@
 #include <QProgressBar>
 #include <QPushButton>
 #include <QSemaphore>
+#include <QTemporaryDir>
 #include <QTest>
 
 using namespace UserActs;
@@ -57,6 +59,26 @@ class DialogModulesTest : public QObject {
     Q_OBJECT
 
 private Q_SLOTS:
+    void peopleReadWhyWhatTheyHaveAgreedToFails()
+    {
+        const QTemporaryDir folder;
+        PluginSandbox sandbox;
+        sandbox.run("app.watcher.watch('" + folder.path() + R"lua(', function(event)
+            if event.path:find("photo") then
+                app.dialog.form { title = "Import", fields = { { type = "text", id = "name" } } }
+            end
+            error("No room for " .. app.path.basename(event.path), 0)
+        end))lua");
+        ScriptedAlerts alerts;
+        alerts.answerNext("好");
+        whenOpen("Import", [](QDialog& form) { press(form, "确定"); });
+        Files::createFile(folder.filePath("text"), "");
+        QTest::qWait(1000);
+        Files::createFile(folder.filePath("photo"), "");
+        QTRY_COMPARE(alerts.asked().size(), 1);
+        QCOMPARE(alerts.asked().first().detail, "No room for photo");
+    }
+
     void pluginAsksWorksAndTells()
     {
         RecordingNotifications notifications;
