@@ -576,17 +576,21 @@ private Q_SLOTS:
         QCOMPARE(m_sandbox.result("return a.forceQuit(editor)"), "true");
         QTRY_VERIFY(isHere());
         // Its windows can't be seen under Wayland, nor whether their texts are stored.
-        Files::makeFolder(m_container.path("data/applications"));
-        Files::writeContents(m_container.path("data/applications/com.example.unseen.desktop"),
-            "[Desktop Entry]\nType=Application\nName=Unseen\nExec=true\n");
+        const auto applications = m_container.path("data/applications");
+        Files::makeFolder(applications);
+        Files::writeContents(applications + "/com.example.unseen.desktop",
+            "[Desktop Entry]\nType=Application\nName=Unseen\nPath=" + applications.toUtf8()
+                + "\nExec=cp com.example.unseen.desktop --target-directory=%f\n");
         qputenv("WAYLAND_DISPLAY", "wayland-0");
         const auto home = qgetenv("XDG_DATA_HOME");
         qputenv("XDG_DATA_HOME", m_container.path("data").toUtf8());
         QCOMPARE(m_sandbox.result("local pid = a.info(editor).pid"
                                   " return { (a.quit(editor)), (app.process.kill(pid)),"
                                   " (app.process.killByName(editor)),"
-                                  " a.launch('com.example.unseen') }"),
+                                  " a.launch('com.example.unseen', { arguments = { '"
+                     + m_container.path() + "' } }) }"),
             "[false,false,0,true]");
+        QTRY_VERIFY(Files::exists(m_container.path("com.example.unseen.desktop")));
         qunsetenv("WAYLAND_DISPLAY");
         qputenv("XDG_DATA_HOME", home);
         QCOMPARE(m_sandbox.result("return a.quit(editor)"), "true");

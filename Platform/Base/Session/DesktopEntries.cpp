@@ -223,6 +223,7 @@ std::optional<DesktopEntry> readEntry(const QString& id, const QString& path)
     entry.name = unescaped(lines.value("Name"));
     entry.localizedName = localizedValue(lines, "Name");
     entry.exec = unescaped(lines.value("Exec"));
+    entry.folder = unescaped(lines.value("Path"));
     entry.icon = localizedValue(lines, "Icon");
     entry.categories = lines.value("Categories").split(';', Qt::SkipEmptyParts);
     entry.mimeTypes = lines.value("MimeType").split(';', Qt::SkipEmptyParts);
@@ -257,16 +258,34 @@ QStringList DesktopEntry::command(const QStringList& files) const
     QStringList command;
     auto toAdd = files;
     for (const auto& word : words(exec)) {
-        if (QStringList { "%f", "%F", "%u", "%U" }.contains(word))
-            command.append(std::exchange(toAdd, {}));
-        else if (word == "%i")
+        if (word == "%i") {
             command.append(icon.isEmpty() ? QStringList() : QStringList { "--icon", icon });
-        else if (word == "%c")
-            command.append(localizedName);
-        else if (word == "%k")
-            command.append(path);
-        else if (word == "%%" || !word.startsWith('%'))
-            command.append(QString(word).replace("%%", "%"));
+            continue;
+        }
+        QString text;
+        bool takesFiles = false;
+        for (int index = 0; index < word.size(); ++index) {
+            if (word[index] != '%' || index + 1 == word.size()) {
+                text.append(word[index]);
+                continue;
+            }
+            const auto code = word[++index];
+            if (code == '%')
+                text.append(code);
+            else if (code == 'c')
+                text.append(localizedName);
+            else if (code == 'k')
+                text.append(path);
+            else if (QStringView(u"fFuU").contains(code)) {
+                takesFiles = true;
+                text.append(toAdd.isEmpty() ? QString() : toAdd.takeFirst());
+            }
+        }
+        // A code that stands for nothing leaves no word.
+        if (!text.isEmpty() || word.isEmpty())
+            command.append(text);
+        if (takesFiles)
+            command.append(std::exchange(toAdd, {}));
     }
     return command + toAdd;
 }

@@ -16,6 +16,8 @@ struct DesktopEntry {
     QString localizedName;
     /// The command line with its field codes.
     QString exec;
+    /// Where its program starts, such as beside its data. Empty for no folder of its own.
+    QString folder;
     /// A name in the icon theme, or a path. Empty when the picture's disk doesn't answer.
     QString icon;
     QStringList categories;

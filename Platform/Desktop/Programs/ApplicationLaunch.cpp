@@ -71,10 +71,13 @@ void startWithArguments(const ApplicationLaunch& launch)
                                        " GIO_LAUNCHED_DESKTOP_FILE_PID=$$; shift 2; exec \"$@\"");
     const QStringList start { "-c", script, "sh", launch.application.path,
         QString::fromLatin1(announceLaunch()) };
-    ChildProcess::start({ .program = "/bin/sh",
-                            .arguments = start + commandOf(launch),
-                            .capturesOutput = false,
-                            .leads = ChildProcess::Options::Leads::Session },
+    const auto& folder = launch.application.folder;
+    ChildProcess::start(
+        { .program = "/bin/sh",
+            .arguments = start + commandOf(launch),
+            .workingDirectory = folder.isEmpty() ? std::nullopt : std::optional(folder),
+            .capturesOutput = false,
+            .leads = ChildProcess::Options::Leads::Session },
         {});
 }
 

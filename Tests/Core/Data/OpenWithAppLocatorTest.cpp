@@ -33,8 +33,8 @@ private Q_SLOTS:
         addEntry(apps + "org.example.Editor.desktop",
             "Name=Text Editor\nName[zh_CN]=文本编辑器\nName[de]=Texteditor\nExec=sh "
             "%U\nNoDisplay=true");
-        addEntry(
-            apps + "kde/draw.desktop", "Name=Draw\nExec=\"sh\" -c \"a \\\\$b\" %f --file=x %i");
+        addEntry(apps + "kde/draw.desktop",
+            "Name=Draw\nExec=\"sh\" -c \"a \\\\$b\" --file=%f --title=%c %i");
         Files::createFile(m_container.path("system/my editor"), "", 0700);
         const auto program = m_container.path("system/my");
         addEntry(apps + "quoted.desktop", "Name=Quoted\nExec='" + program + " editor' %F");
@@ -153,7 +153,7 @@ private Q_SLOTS:
         QCOMPARE(OpenWithAppLocator::displayName("app_path", "/x/My App.desktop"), "My App");
         QCOMPARE(OpenWithAppLocator::displayName("service", "New iTerm2 Window Here"), "iTerm2");
         QCOMPARE(OpenWithAppLocator::displayName("service", "Other"), "Other");
-        const QStringList command { "sh", "-c", "a $b", "/file", "/other", "--file=x" };
+        const QStringList command { "sh", "-c", "a $b", "--file=/file", "/other", "--title=Draw" };
         QCOMPARE(DesktopEntries::withId("kde-draw")->command({ "/file", "/other" }), command);
     }
 };
