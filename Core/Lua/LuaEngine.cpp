@@ -179,8 +179,11 @@ void LuaEngine::enter(const Work& work)
     const int status = lua_cpcall(state, runEntry, const_cast<Work*>(&work));
     if (!m_caller) {
         lua_sethook(state, nullptr, 0, 0);
-        if (lua_cpcall(state, luaTidyFiles, nullptr) != 0)
-            lua_pop(state, 1);
+        if (lua_cpcall(state, luaTidyFiles, nullptr) != 0) {
+            const auto reason = luaPopErrorMessage(state);
+            if (tidyingFailed)
+                tidyingFailed(reason);
+        }
     }
     const auto makeRoom = qScopeGuard([&] {
         if (m_caller)

@@ -69,6 +69,8 @@ public:
     std::function<void()> lockedOut;
     /// Hears what functions raise that were passed to the application and that it calls.
     std::function<void(const LuaError&)> callbackFailed;
+    /// Hears what fails when the code has ended, such as writing a file that it has left open.
+    std::function<void(const QString& reason)> tidyingFailed;
 
     /// Names the newest function that the application keeps to call it later; 0 without any. Newer
     /// ones have higher numbers.

@@ -175,10 +175,12 @@ void adaptFilesToPlugins(lua_State* state)
         local useFileAlone = ...
         local type, pairs, typeOfFile = type, pairs, io.type
         local pcall, getupvalue, collectgarbage = pcall, debug.getupvalue, collectgarbage
+        local error = error
         -- Whether each has been opened since the last look.
         local files = setmetatable({ [io.stdout] = false }, { __mode = "k" })
-        local function keep(file, ...)
-            if file then files[file] = true end
+        local paths = setmetatable({}, { __mode = "k" })
+        local function keep(path, file, ...)
+            if file then files[file], paths[file] = true, path end
             return file, ...
         end
         for _, name in ipairs { "open", "popen" } do
@@ -188,7 +190,7 @@ void adaptFilesToPlugins(lua_State* state)
                 if type(path) ~= "string" or type(mode or "") ~= "string" then
                     return original(path, mode)
                 end
-                return keep(useFileAlone(original(path, mode)))
+                return keep(path, useFileAlone(original(path, mode)))
             end
         end
         -- These open files by themselves.
@@ -205,21 +207,23 @@ void adaptFilesToPlugins(lua_State* state)
             if path then
                 -- LuaJIT keeps it there.
                 local _, file = getupvalue(read, 1)
-                keep(useFileAlone(file))
+                keep(path, useFileAlone(file))
             end
             return read
         end
         return function()
-            local isAnyNew = false
+            local isAnyNew, loss = false, nil
             for file, isNew in pairs(files) do
                 if typeOfFile(file) == "file" then
-                    file:flush()
+                    local isWritten, reason = file:flush()
+                    if not isWritten and paths[file] then loss = paths[file] .. ": " .. reason end
                     isAnyNew = isAnyNew or isNew
                 end
                 files[file] = false
             end
             -- Closes what nobody uses any more: its disk couldn't be ejected.
             if isAnyNew then collectgarbage() end
+            if loss then error("io couldn't write " .. loss, 0) end
         end
     )lua";
     if (luaL_loadstring(state, code) != 0)

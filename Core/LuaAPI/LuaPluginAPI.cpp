@@ -90,6 +90,7 @@ LuaPluginAPI::LuaPluginAPI(std::shared_ptr<SerialQueue> queue, QSet<QString> gat
             PluginLogger::shared().error(
                 m_currentPlugin->id, "A callback failed: " + withOrigin(explained(error).text()));
     };
+    m_engine->tidyingFailed = [this](const QString& reason) { noteOnce(reason); };
 }
 
 LuaPluginAPI::~LuaPluginAPI()

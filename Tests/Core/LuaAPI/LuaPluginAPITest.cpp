@@ -222,6 +222,9 @@ private Q_SLOTS:
             << QStringList {
                    "app.date: “YYYY” is the year that the week belongs to. “yyyy” is the usual"
                };
+        QTest::newRow("a file left open on a full disk")
+            << "io.open('/dev/full', 'w'):write('text')"
+            << QStringList { QString("io couldn't write /dev/full: ") + strerror(ENOSPC) };
         QTest::newRow("colon in place of a dot")
             << "app.string:length('abc') app.timer:start(9, print)"
             << QStringList { "app.string.length needs a dot before it, not a colon",
