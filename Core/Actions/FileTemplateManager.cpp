@@ -171,10 +171,10 @@ QString FileTemplateManager::addTemplate(
     return path;
 }
 
-void FileTemplateManager::deleteTemplate(const QString& path)
+QString FileTemplateManager::deleteTemplate(const QString& path)
 {
     try {
-        Trash::take(path);
+        return Trash::take(path);
     } catch (const std::exception& error) {
         Log::error("[FileTemplateManager] Failed to delete template: ", error);
         throw;

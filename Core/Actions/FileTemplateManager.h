@@ -19,7 +19,8 @@ public:
     /// a while. Throws when it fails.
     QString addTemplate(const QString& source, const std::optional<QString>& displayName = {},
         const CopyStep& step = {});
-    /// Moves it to the trash: the user may have no other copy. Throws when that fails.
-    void deleteTemplate(const QString& path);
+    /// Moves it to the trash, since the user may have no other copy, and answers its path there.
+    /// Throws when that fails.
+    QString deleteTemplate(const QString& path);
     bool isBuiltinTemplate(const QString& path) const;
 };

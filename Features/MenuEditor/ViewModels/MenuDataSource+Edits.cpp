@@ -53,6 +53,23 @@ bool MenuDataSource::performWrite(const QString& actionName,
     return true;
 }
 
+void MenuDataSource::change(const QString& actionName, const std::function<void()>& change,
+    const std::function<void()>& wayBack)
+{
+    change();
+    m_undoManager.registerUndo(localized(actionName), [=, this] {
+        m_movedIds.clear();
+        try {
+            this->change(actionName, wayBack, change);
+        } catch (...) {
+            if (m_writeFailureHandler)
+                m_writeFailureHandler(
+                    shownName(actionName, m_undoManager), std::current_exception());
+        }
+        return true;
+    });
+}
+
 void MenuDataSource::pluginWasSwitched(const QString& pluginId, bool isEnabled)
 {
     m_pluginSwitches.append({ pluginId, isEnabled });

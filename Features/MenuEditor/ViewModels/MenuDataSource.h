@@ -84,6 +84,11 @@ public:
     /// Sets it back to its template and answers it; nothing when that failed.
     std::optional<MenuItem> resetMenuItem(const MenuItem& item);
 
+    /// For a change beside the menu, such as of a template file. Throws when it fails; what fails
+    /// as it is undone can't be undone any more.
+    void change(const QString& actionName, const std::function<void()>& change,
+        const std::function<void()>& wayBack);
+
     /// A plugin was switched on or off, and its items with it: going back to a state before that
     /// leaves them as the plugin is.
     void pluginWasSwitched(const QString& pluginId, bool isEnabled);

@@ -6,6 +6,7 @@
 #include "Core/Plugins/PluginTitleLocalizer.h"
 #include "Features/MenuEditor/ViewModels/MenuInspectorViewModel.h"
 #include "Platform/Base/Files/FreeName.h"
+#include "Platform/Base/Files/Trash.h"
 #include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Queues/Background.h"
@@ -187,10 +188,13 @@ void MenuInspectorViewModel::deleteTemplate(int index, QWidget* owner)
     };
     question.ask(owner, [weak = weak_from_this(), owner, path](int button) {
         const auto form = weak.lock();
-        if (!form || button != 0)
+        const auto menu = form ? form->dataSource().lock() : nullptr;
+        if (!menu || button != 0)
             return;
-        const auto deleted
-            = Outcome<void>::of([&] { FileTemplateManager::shared().deleteTemplate(path); });
+        const auto trashed = std::make_shared<QString>();
+        const auto take = [=] { *trashed = FileTemplateManager::shared().deleteTemplate(path); };
+        const auto putBack = [=] { Trash::putBack(*trashed, path); };
+        const auto deleted = Outcome<void>::of([&] { menu->change("删除模板", take, putBack); });
         if (!deleted) {
             return Alert::tell(
                 owner, localized("删除失败"), deleted.errorText(), Alert::Style::Warning);

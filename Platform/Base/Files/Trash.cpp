@@ -187,3 +187,10 @@ QString Trash::take(const QString& path)
         = trash.top.isEmpty() ? item : item.sliced(joinedPath(trash.top, "").size());
     return moveInto(trash, item, infoOf(oldPlace));
 }
+
+void Trash::putBack(const QString& trashed, const QString& place)
+{
+    Files::move(trashed, place);
+    const auto trash = trashed.section('/', 0, -3);
+    Files::remove(trash + "/info/" + trashed.section('/', -1) + ".trashinfo");
+}

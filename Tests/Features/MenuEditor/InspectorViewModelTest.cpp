@@ -485,7 +485,13 @@ private Q_SLOTS:
         QTRY_COMPARE(templates(), builtin);
         QVERIFY(!Files::exists(imported));
         // The user may have no other copy.
-        QCOMPARE(Files::contents(editor.files.path("data/Trash/files/Letter.odt")), "Dear");
+        const auto trashed = editor.files.path("data/Trash/files/Letter.odt");
+        QCOMPARE(Files::contents(trashed), "Dear");
+        auto& undoManager = editor.tree->undoManager();
+        undoManager.undo();
+        QCOMPARE(Files::contents(imported), "Dear");
+        undoManager.redo();
+        QCOMPARE(Files::contents(trashed), "Dear");
         form->deleteTemplate(last, &owner);
         QCOMPARE(alerts.asked().size(), 6);
 
