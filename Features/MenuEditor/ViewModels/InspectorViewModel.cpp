@@ -22,6 +22,13 @@ QString ownTitle(const QString& actionType, const std::optional<QString>& folder
     return isNew ? localized("打开文件夹") : name;
 }
 
+/// By item.
+QHash<qint64, QString>& typedTitles()
+{
+    static QHash<qint64, QString> titles;
+    return titles;
+}
+
 }
 
 InspectorViewModel::InspectorViewModel(
@@ -70,6 +77,18 @@ std::optional<MenuItem> InspectorViewModel::currentMenuItem() const
     return item;
 }
 
+void InspectorViewModel::typeTitle(const QString& title)
+{
+    if (const auto id = formData.value().id)
+        typedTitles().insert(*id, title);
+    update(&MenuItem::title, title);
+}
+
+bool InspectorViewModel::isTitleTyped(const MenuItem& item)
+{
+    return item.id && typedTitles().value(*item.id) == item.title;
+}
+
 void InspectorViewModel::beginRenaming()
 {
     saveTyping();
@@ -97,9 +116,10 @@ void InspectorViewModel::chooseTargetFolder(const QString& folder)
     if (path == item.targetPath)
         return;
     const auto title = displayTitle(item);
-    if (title == ownTitle(item.actionType, item.targetPath)
+    const bool isOwn = title == ownTitle(item.actionType, item.targetPath)
         || title == ownTitle(item.actionType, std::nullopt)
-        || PluginTitleLocalizer::isFactoryTitle(item.title, item.templateId))
+        || PluginTitleLocalizer::isFactoryTitle(item.title, item.templateId);
+    if (isOwn && !isTitleTyped(item))
         update(&MenuItem::title, ownTitle(item.actionType, folder));
     updateAndSave(&MenuItem::targetPath, path);
 }

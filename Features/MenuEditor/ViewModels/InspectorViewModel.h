@@ -54,6 +54,11 @@ public:
         update(field, value);
         saveFormData();
     }
+    /// As `update()`, for one that the user has chosen.
+    void typeTitle(const QString& title);
+    /// Has the user typed it since the program was started? It may be like that of the item's
+    /// folder, template or application, but no longer changes with these.
+    static bool isTitleTyped(const MenuItem& item);
     /// From now on the title can be taken back, until the renaming ends.
     void beginRenaming();
     void endRenaming() { m_renaming.reset(); }

@@ -68,8 +68,9 @@ void setTemplate(MenuItem& item, const QString& path, const QString& name)
         item.fileExtension
             = file.suffix().isEmpty() ? std::nullopt : std::optional('.' + file.suffix());
     const auto title = displayTitle(item);
-    if (title == localized("新建文件") || isCalledAfter(former, title)
-        || PluginTitleLocalizer::isFactoryTitle(item.title, item.templateId))
+    const bool isOwn = title == localized("新建文件") || isCalledAfter(former, title)
+        || PluginTitleLocalizer::isFactoryTitle(item.title, item.templateId);
+    if (isOwn && !InspectorViewModel::isTitleTyped(item))
         item.title
             = file.fileName() == original.fileName() ? ownTitle(file) : titleOfFile(original);
     const auto pictureType = item.iconType.value_or(IconType::defaultIcon);

@@ -121,6 +121,8 @@ private Q_SLOTS:
         QCOMPARE(title("/srv/Class 9"), "复制到Class 9");
         form->updateAndSave(&MenuItem::title, "Hand out");
         QCOMPARE(title("/srv/Class 7"), "Hand out");
+        form->typeTitle("复制到Class 7");
+        QCOMPARE(title("/srv/Class 9"), "复制到Class 7");
         // The folder has another name than the program's own title for it.
         const auto library = MenuTemplateManager::shared().fetchAll();
         const auto supplied = std::ranges::find(

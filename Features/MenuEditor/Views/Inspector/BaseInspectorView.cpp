@@ -247,7 +247,7 @@ QLineEdit* BaseInspectorView::makeTitleField()
             // What was typed before may be longer, but nobody has deleted it: no step of undo.
             m_viewModel->formData.change([&](MenuItem& item) { item.title = opened.title; });
         else if (text != displayTitle(m_viewModel->formData.value()))
-            m_viewModel->update(&MenuItem::title, text);
+            m_viewModel->typeTitle(text);
     });
     connect(field, &QLineEdit::editingFinished, this, [this, field] {
         // An input method may be at a word. It brings that now, or as soon as the user has left the

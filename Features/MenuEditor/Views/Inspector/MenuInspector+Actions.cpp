@@ -154,7 +154,9 @@ void MenuInspector::openWith(const QString& desktopFile)
         return;
     const auto item = m_viewModel->formData.value();
     // As long as nobody has named it.
-    if (item.title == localized("打开方式...") || displayTitle(item) == shownTarget(item))
+    const bool isOwn
+        = item.title == localized("打开方式...") || displayTitle(item) == shownTarget(item);
+    if (isOwn && !InspectorViewModel::isTitleTyped(item))
         m_viewModel->update(&MenuItem::title, application->localizedName);
     const auto openType = item.openType.value_or(OpenType::appName);
     const auto target = openType == OpenType::appPath ? application->path
