@@ -4,6 +4,7 @@
 #include "Core/Actions/MenuActionError.h"
 #include "Core/Data/MenuItem.h"
 #include "Core/UI/NotificationReplies.h"
+#include "Core/UI/ProgressPanel.h"
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Localized.h"
@@ -35,12 +36,16 @@ void post(UserNotification notification, const QStringList& made, const QString&
     const auto click = [title = notification.title, place, show = showing(made, folder)] {
         // Its disk may have been taken off since, or may not answer.
         GlobalQueue::post([=] {
+            const auto name = abbreviatingWithTilde(place);
+            const ProgressPanel panel(
+                title, localized("正在打开「%@」…", name), std::chrono::seconds(1));
             const bool isThere = Files::isFolder(place);
+            if (panel.isCancelled())
+                return;
             MainQueue::post([=] {
                 if (isThere)
                     return show();
-                const MenuActionError error(
-                    MenuActionError::FolderNotFound, abbreviatingWithTilde(place));
+                const MenuActionError error(MenuActionError::FolderNotFound, name);
                 Alert::tell(nullptr, title, error.text(), Alert::Style::Warning);
             });
         });
