@@ -171,6 +171,7 @@ void LuaEngine::enter(const Work& work)
         if (isLockedOut())
             throw LuaError::executionFailed("The plugin was loaded anew meanwhile");
         m_isScriptEnded = false;
+        m_lastEntry = std::chrono::steady_clock::now();
         lua_sethook(state, luaInstructionLimitHook, LUA_MASKCOUNT, instructionLimit);
         m_undos.clear();
         m_mostBytesInUse = m_bytesInUse;

@@ -72,6 +72,9 @@ public:
     /// Hears what fails when the code has ended, such as writing a file that it has left open.
     std::function<void(const QString& reason)> tidyingFailed;
 
+    /// When the running code was entered from outside, or that which ran last.
+    std::chrono::steady_clock::time_point lastEntry() const { return m_lastEntry; }
+
     /// Names the newest function that the application keeps to call it later; 0 without any. Newer
     /// ones have higher numbers.
     qint64 newestKeptFunction() const
@@ -178,6 +181,7 @@ private:
     std::atomic<bool> m_hasStoppedWork = false;
     std::atomic<bool> m_isLockedOut = false;
     bool m_isScriptEnded = false;
+    std::chrono::steady_clock::time_point m_lastEntry;
 
     /// The thread whose call of a host function is running, and the one that resumeCoroutine runs.
     lua_State* m_caller = nullptr;

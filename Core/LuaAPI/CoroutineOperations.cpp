@@ -142,11 +142,14 @@ void runStep(LuaPluginAPI& api, const std::shared_ptr<ThreadTask>& task, const V
             "Task " + QString::number(task->id)
                 + " failed: " + api.withOrigin(api.explained(error).text()));
         task->error = error.text();
+        task->isAwaited = task->isAwaited || api.wasAnswered();
         task->takeBack();
-        tellUnlessCollected(api, task, withoutLine(error, values), task->isAwaited);
+        tellUnlessCollected(
+            api, task, withoutLine(error, values), task->isAwaited && !task->isEndKnown);
         scheduler.setState(ThreadTaskState::Failed, task->id);
         return finish(api, task);
     }
+    task->isAwaited = task->isAwaited || api.wasAnswered();
     const auto state = step.isFinished ? ThreadTaskState::Completed : ThreadTaskState::Suspended;
     // It has cancelled itself, and no step will follow.
     if (!scheduler.setState(state, task->id) && !step.isFinished)

@@ -3,7 +3,6 @@
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Values/UniqueId.h"
-#include "Platform/Desktop/Windows/AwaitedDialogs.h"
 
 /// How a module names its handles.
 struct HandleNames {
@@ -93,8 +92,8 @@ public:
     bool isEmpty() const;
 
     /// Calls the handle's callback on the plugin's queue, if the handle still lives by then. From
-    /// any thread. The user reads its error after having answered a question of the callback.
-    /// Otherwise it is dropped unless someone wants it. The handle goes on.
+    /// any thread. The user reads its error after having answered it or seen its progress
+    /// panel. Otherwise it is dropped unless someone wants it. The handle goes on.
     void deliver(const HandleAddress& address, const Value::List& arguments,
         const std::function<void(const LuaError&)>& failed = {});
     /// The same at once, for work that is on the plugin's queue.
@@ -274,12 +273,11 @@ void HandleRegistry<Entry>::deliver(const HandleAddress& address, const Value::L
     const std::function<void(const LuaError&)>& failed)
 {
     address.queue->post([this, address, arguments, failed] {
-        const auto start = std::chrono::steady_clock::now();
         call(address, arguments, [&](const LuaError& error) {
             if (failed)
                 failed(error);
             const auto api = address.api.lock();
-            if (api && api->dialogs()->lastEnd() > start)
+            if (api && api->wasWatched())
                 api->showFailure(error);
         });
     });

@@ -207,6 +207,13 @@ void LuaPluginAPI::showFailures(const QStringList& texts)
     MainQueue::post([=] { DesktopWindows::afterMenus([=] { alert.ask(nullptr, wereRead); }); });
 }
 
+bool LuaPluginAPI::wasAnswered() const { return m_dialogs->lastEnd() > m_engine->lastEntry(); }
+
+bool LuaPluginAPI::wasWatched() const
+{
+    return wasAnswered() || m_lastProgress > m_engine->lastEntry();
+}
+
 void LuaPluginAPI::tellWhoeverWaits(
     const LuaError& error, const QString& loadedForm, bool isAwaited)
 {

@@ -152,6 +152,11 @@ public:
     void noteOnce(const QString& note);
     /// Shows why a callback has failed that carries out what the user has just asked for.
     void showFailure(const LuaError& error);
+    /// Has somebody answered a question of the running call, or of the one that has just failed?
+    bool wasAnswered() const;
+    /// Or has it opened a progress panel? People would take its work for done.
+    bool wasWatched() const;
+    void noteProgress() { m_lastProgress = std::chrono::steady_clock::now(); }
     /// The same for a task or timer, if it is awaited or was to fill a form that is still open.
     void tellWhoeverWaits(const LuaError& error, const QString& loadedForm, bool isAwaited);
     /// Runs what the user has just asked for when it is the plugin's turn. While the plugin still
@@ -230,6 +235,7 @@ private:
     QString m_currentDirectory;
     QString m_loadedForm;
     QString m_currentPrivilege = QStringLiteral("normal");
+    std::chrono::steady_clock::time_point m_lastProgress;
     QSet<QString> m_refusedInRun;
     bool m_mayAsk = true;
     QSet<QString> m_notes;

@@ -51,6 +51,8 @@ void PluginCallback::post(
             Log::error(callback.m_logTag, " Failed to call callback: ", error);
             if (failed)
                 failed(error);
+            else if (api->wasWatched())
+                api->showFailure(error);
         }
     });
 }

@@ -18,7 +18,7 @@ public:
     /// People wait in this form for what it does and begins.
     void setLoadedForm(const QString& formId) { m_context.setLoadedForm(formId); }
     /// From any thread: calls it when the plugin's queue is free. What fails is logged, and told to
-    /// whoever wants to know.
+    /// whoever wants to know, or else to people who have answered it or seen its panel.
     void post(const Value::List& arguments = {},
         const std::function<void(const LuaError&)>& failed = {}) const;
 

@@ -58,14 +58,14 @@ PluginWork::~PluginWork()
     works().all.erase(this);
 }
 
-std::shared_ptr<const PluginWork> PluginWork::leftToLater(
-    const std::shared_ptr<const AwaitedDialogs>& dialogs)
+std::shared_ptr<const PluginWork> PluginWork::leftToLater(const LuaPluginAPI& api)
 {
+    const auto& dialogs = api.dialogs();
     std::unique_lock lock(works().mutex);
     const bool isAskedFor = std::ranges::any_of(works().all,
         [&](const PluginWork* work) { return work->m_isFunction && work->m_dialogs == dialogs; });
     lock.unlock();
-    return isAskedFor ? std::make_shared<PluginWork>(dialogs) : nullptr;
+    return isAskedFor || api.wasAnswered() ? std::make_shared<PluginWork>(dialogs) : nullptr;
 }
 
 bool PluginWork::goesOn() const

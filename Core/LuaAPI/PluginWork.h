@@ -6,6 +6,7 @@
 #include <memory>
 
 class AwaitedDialogs;
+class LuaPluginAPI;
 class Plugin;
 
 /// What a plugin does because the user has just asked for it, as long as this lives. It ends half
@@ -17,10 +18,9 @@ public:
     explicit PluginWork(
         std::shared_ptr<const AwaitedDialogs> dialogs, const Plugin* plugin = nullptr);
     ~PluginWork();
-    /// For a task, or a timer that fires once, when a function begins it that the user has called.
-    /// Nothing for others: they may begin themselves again and again.
-    static std::shared_ptr<const PluginWork> leftToLater(
-        const std::shared_ptr<const AwaitedDialogs>& dialogs);
+    /// For a task, or a timer that fires once, when a function begins it that the user has called
+    /// or answered. Nothing for others: they may begin themselves again and again.
+    static std::shared_ptr<const PluginWork> leftToLater(const LuaPluginAPI& api);
     PluginWork(const PluginWork&) = delete;
     PluginWork& operator=(const PluginWork&) = delete;
 

@@ -38,8 +38,10 @@ struct ThreadTask {
     bool isFinished = false;
     /// Until it has ended.
     std::shared_ptr<const PluginWork> work = {};
-    /// People have asked for it, and are to read why it fails.
+    /// People have asked for it or answered it, and are to read why it fails.
     bool isAwaited = false;
+    /// They have cancelled it or read that already.
+    bool isEndKnown = false;
 };
 
 /// The coroutine tasks of one plugin. It belongs to the plugin's queue, where all steps run too, so

@@ -161,7 +161,7 @@ function app.clipboard.getContents() end
 ---end)
 ---app.clipboard.unwatch(id) --> true
 ---```
----@param callback fun(change: app.clipboard.Change) its errors stand only in the plugin's log
+---@param callback fun(change: app.clipboard.Change) its errors stand only in the plugin's log, unless it has asked the person something or opened a progress panel
 ---@return string? id for `unwatch`
 ---@return Failure? failure also beyond 5 watchers of one plugin
 function app.clipboard.watch(callback) end

@@ -16,7 +16,7 @@ app.watcher = {}
 ---watcher:stop() --> true
 ---```
 ---@param path string a link tells of the file or folder that it leads to
----@param callback fun(event: app.watcher.Event) its errors stand only in the plugin's log, unless it has asked the person something before
+---@param callback fun(event: app.watcher.Event) its errors stand only in the plugin's log, unless it has asked the person something or opened a progress panel
 ---@return app.watcher.Watcher? watcher
 ---@return Failure? failure also when the folder can't be read, or there is too much in it for the system, and beyond 50 watchers of one plugin
 function app.watcher.watch(path, callback) end

@@ -56,19 +56,22 @@ LuaResult observe(LuaPluginAPI& api, const LuaArguments& arguments)
     // still arrives.
     DistributedNotificationCenter::shared()
         .observe(name,
-            [name = name, callback = *callback, queue = api.queue(),
-                plugin = api.weak_from_this()](const Notification& notification) {
+            [name = name, callback = *callback, queue = api.queue(), plugin = api.weak_from_this()](
+                const Notification& notification) {
                 Value::List values { name };
                 if (hasTextKeysOnly(notification.info))
                     values.append(notification.info);
                 queue->post([=] {
                     // The version that has replaced a busy one has heard it, too.
-                    if (const auto api = plugin.lock(); !api || api->engine().isOver())
+                    const auto api = plugin.lock();
+                    if (!api || api->engine().isOver())
                         return;
                     try {
                         callback.call(values);
                     } catch (const LuaError& error) {
                         Log::error("[Notification] Observer callback error: ", error);
+                        if (api->wasWatched())
+                            api->showFailure(error);
                     }
                 });
             })

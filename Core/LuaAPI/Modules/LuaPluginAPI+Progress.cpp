@@ -51,7 +51,7 @@ void tellWhoeverWaits(const std::shared_ptr<LuaPluginAPI>& api,
         return;
     api->showFailure(LuaError::executionFailed(task->error));
     // Nobody needs to hear it again.
-    task->isAwaited = false;
+    task->isEndKnown = true;
 }
 
 /// A function opens a panel and leaves it to tasks. When one has failed and the others are over,
@@ -103,6 +103,7 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
     RemoteProgress::shared().show(id, *title, config.shownText("message").value_or(QString()),
         config.boolean("indeterminate").value_or(true),
         config.boolean("cancellable").value_or(false));
+    api.noteProgress();
     const auto end = [plugin = api.number(), id] { closeProgress(plugin, id); };
     const std::shared_ptr<ActiveProgress> progress(new ActiveProgress {
         { config, "onCancel", logTag, api }, std::make_shared<PluginWork>(api.dialogs()) });
@@ -169,7 +170,7 @@ LuaResult isCancelled(LuaPluginAPI& api, const LuaArguments& arguments)
     }
     // Many a task ends with an error then.
     if (const auto task = api.threadScheduler().runningTask())
-        task->isAwaited = false;
+        task->isEndKnown = true;
     if (!progress)
         return true;
     // Whoever takes it out tells the plugin, so that it hears of the cancel once.

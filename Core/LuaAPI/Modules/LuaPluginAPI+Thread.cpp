@@ -70,7 +70,7 @@ LuaResult create(LuaPluginAPI& api, const LuaArguments& arguments)
     }
     const auto task
         = scheduler.createTask(api.engine().createCoroutine(*function), KeptContext(api));
-    task->work = PluginWork::leftToLater(api.dialogs());
+    task->work = PluginWork::leftToLater(api);
     task->isAwaited = task->work != nullptr;
     planCoroutineStep(api, task);
     return task->id;

@@ -54,13 +54,13 @@ void fire(const std::weak_ptr<LuaPluginAPI>& weak, qint64 plugin, const QString&
         Log::error(logTag,
             timer->repeats ? " Repeating callback error for " : " Callback error for ", id, ": ",
             error);
-        // One that fails again and again tells it once.
-        const bool isKnown = std::exchange(timer->hasFailed, true);
         const auto api = weak.lock();
+        // One that fails again and again tells it once, unless people have answered it once more.
+        const bool isKnown = std::exchange(timer->hasFailed, true) && !(api && api->wasAnswered());
         // Timers also ask pages what people write there, who would take it for stored.
         if (api && !isKnown && !api->engine().isAskedToEnd())
             api->tellWhoeverWaits(error, timer->loadedForm,
-                timer->work || WebPages::shared().isAnyOpen(api->pluginId()));
+                timer->work || api->wasWatched() || WebPages::shared().isAnyOpen(api->pluginId()));
     }
     if (!timer->repeats)
         timers().take(plugin, id);
@@ -100,7 +100,7 @@ LuaHandler create(const Kind& kind)
             = kind.repeats ? api.queue()->repeat(delay, task) : api.queue()->postAfter(delay, task);
         plan.disposedBy(timer->plan);
         if (!kind.repeats)
-            timer->work = PluginWork::leftToLater(api.dialogs());
+            timer->work = PluginWork::leftToLater(api);
         Log::debug(logTag, kind.created.arg(address.id).arg(seconds, 0, 'f', 6));
         return timers().add(address, timer);
     };

@@ -79,6 +79,34 @@ private Q_SLOTS:
         QCOMPARE(alerts.asked().first().detail, "No room for photo");
     }
 
+    void peopleReadWhyWhatTheyTakeForDoneFails_data()
+    {
+        QTest::addColumn<QString>("code");
+        const QString once = "timer = app.timer.start(0.1, function() timer:stop() %1 end)";
+        QTest::newRow("timer") << once.arg("ask() fail()");
+        QTest::newRow("task") << once.arg("app.thread.create(function() ask() fail() end)");
+        QTest::newRow("task that has waited")
+            << once.arg("app.thread.create(function() ask() app.thread.sleep(1) fail() end)");
+        QTest::newRow("task for an answer") << once.arg("ask() app.thread.create(fail)");
+        QTest::newRow("notification") << "app.notification.observe('Card', function() ask() fail() "
+                                         "end) app.notification.post('Card')";
+        QTest::newRow("panel") << once.arg("app.progress.create { title = 'Photos' } fail()");
+    }
+
+    void peopleReadWhyWhatTheyTakeForDoneFails()
+    {
+        QFETCH(const QString, code);
+        ScriptedAlerts alerts;
+        alerts.answerNext("好");
+        whenOpen("Import", [](QDialog& form) { press(form, "确定"); });
+        PluginSandbox sandbox;
+        sandbox.run("function fail() error('No room', 0) end function ask() app.dialog.form"
+                    " { title = 'Import', fields = { { type = 'text', id = 'name' } } } end "
+            + code);
+        QTRY_COMPARE(alerts.asked().size(), 1);
+        QCOMPARE(alerts.asked().first().detail, "No room");
+    }
+
     void pluginAsksWorksAndTells()
     {
         RecordingNotifications notifications;
