@@ -57,10 +57,12 @@ void fire(const std::weak_ptr<LuaPluginAPI>& weak, qint64 plugin, const QString&
         const auto api = weak.lock();
         // One that fails again and again tells it once, unless people have answered it once more.
         const bool isKnown = std::exchange(timer->hasFailed, true) && !(api && api->wasAnswered());
-        // Timers also ask pages what people write there, who would take it for stored.
+        // Timers also ask pages what people write there, who would take it for stored, and move
+        // the bar of a panel on.
         if (api && !isKnown && !api->engine().isAskedToEnd())
             api->tellWhoeverWaits(error, timer->loadedForm,
-                timer->work || api->wasWatched() || WebPages::shared().isAnyOpen(api->pluginId()));
+                timer->work || api->wasWatched() || PluginWork::exists(*api->dialogs())
+                    || WebPages::shared().isAnyOpen(api->pluginId()));
     }
     if (!timer->repeats)
         timers().take(plugin, id);

@@ -90,6 +90,8 @@ private Q_SLOTS:
         QTest::newRow("task for an answer") << once.arg("ask() app.thread.create(fail)");
         QTest::newRow("notification") << "app.notification.observe('Card', function() ask() fail() "
                                          "end) app.notification.post('Card')";
+        QTest::newRow("timer behind a panel")
+            << "panel = app.progress.create { title = 'Photos' } app.timer.start(0.1, fail)";
         QTest::newRow("panel") << once.arg("app.progress.create { title = 'Photos' } fail()");
     }
 
