@@ -1,5 +1,6 @@
 #include "Core/Data/AppDatabase.h"
 #include "Platform/Base/Session/SessionService.h"
+#include "Platform/Desktop/Windows/DisplayEnd.h"
 #include "Tevolta_Plugin/FileManagerObject.h"
 
 #include <QAbstractEventDispatcher>
@@ -18,8 +19,10 @@ int main(int argc, char** argv)
         "net.brenlow.Tevolta.pro.FinderSync", "/net/brenlow/Tevolta/pro/FinderSync");
     host.directoryURLsDidChange
         = [&] { service.announce("MonitoredFolders", object.monitoredFolders()); };
-    // The process would otherwise outlive the session it belongs to.
+    // The process would otherwise outlive the session it belongs to, and start the application for
+    // a display that has gone.
     QObject::connect(&service, &SessionService::closed, &application, &QCoreApplication::quit);
+    whenDisplayEnds(&QCoreApplication::quit);
     if (!service.publish(object))
         return 1;
     pictures.removeOthers();
