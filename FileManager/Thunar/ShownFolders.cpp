@@ -115,12 +115,8 @@ std::vector<std::string> ShownFolders::all()
     return addresses;
 }
 
-void ShownFolders::select(const std::vector<std::string>& files)
+GtkWindow* ShownFolders::select(const std::vector<std::string>& files)
 {
-    // Thunar stands still for seconds when it is to select thousands.
-    constexpr size_t mostFiles = 1000;
-    if (files.empty() || files.size() > mostFiles)
-        return;
     Names names;
     File folder;
     for (const auto& address : files) {
@@ -129,17 +125,23 @@ void ShownFolders::select(const std::vector<std::string>& files)
         folder.reset(g_file_get_parent(file.get()));
     }
     if (!folder)
-        return;
+        return nullptr;
     for (auto& view : views()) {
         if (!gtk_widget_get_mapped(view.widget.get())
             || !g_file_equal(view.folder.get(), folder.get()))
             continue;
+        auto* window = GTK_WINDOW(gtk_widget_get_toplevel(view.widget.get()));
+        // Thunar stands still for seconds when it is to select thousands.
+        constexpr size_t mostFiles = 1000;
+        if (files.size() > mostFiles)
+            return window;
         constexpr guint pause = 100;
         g_timeout_add_full(
             G_PRIORITY_DEFAULT, pause,
             [](gpointer waiting) { return gboolean(static_cast<Waiting*>(waiting)->look()); },
             new Waiting { std::move(view.widget), std::move(names) },
             [](gpointer waiting) { delete static_cast<Waiting*>(waiting); });
-        return;
+        return window;
     }
+    return nullptr;
 }

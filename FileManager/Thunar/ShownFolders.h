@@ -1,5 +1,6 @@
 #pragma once
 
+#include <gtk/gtk.h>
 #include <string>
 #include <vector>
 
@@ -9,7 +10,7 @@ namespace ShownFolders {
 /// Those in the windows that were used last come first.
 std::vector<std::string> all();
 /// Selects new files where their common folder is in sight, as soon as Thunar knows of them.
-/// Very many stay as they are.
-void select(const std::vector<std::string>& files);
+/// Very many stay as they are. Answers the window, if there is one.
+GtkWindow* select(const std::vector<std::string>& files);
 
 }

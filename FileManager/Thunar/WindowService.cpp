@@ -18,6 +18,11 @@ constexpr auto interfaceDescription = R"(<node>
         <method name="SelectFiles">
             <arg name="addresses" type="as" direction="in"/>
         </method>
+        <method name="ShowFiles">
+            <arg name="addresses" type="as" direction="in"/>
+            <arg name="time" type="u" direction="in"/>
+            <arg name="isDone" type="b" direction="out"/>
+        </method>
         <method name="ShownFolders">
             <arg name="addresses" type="as" direction="out"/>
         </method>
@@ -47,16 +52,31 @@ void answerSelectFileAt(GVariant* arguments, GDBusMethodInvocation* call)
             call, G_DBUS_ERROR, G_DBUS_ERROR_NOT_SUPPORTED, "Unknown window or view");
 }
 
-void answerSelectFiles(GVariant* arguments, GDBusMethodInvocation* call)
+std::vector<std::string> firstList(GVariant* arguments)
 {
     const gchar** texts = nullptr;
-    g_variant_get(arguments, "(^a&s)", &texts);
+    g_variant_get_child(arguments, 0, "^a&s", &texts);
     std::vector<std::string> addresses;
     for (auto* text = texts; *text; ++text)
         addresses.emplace_back(*text);
     g_free(texts);
-    ShownFolders::select(addresses);
+    return addresses;
+}
+
+void answerSelectFiles(GVariant* arguments, GDBusMethodInvocation* call)
+{
+    ShownFolders::select(firstList(arguments));
     g_dbus_method_invocation_return_value(call, nullptr);
+}
+
+void answerShowFiles(GVariant* arguments, GDBusMethodInvocation* call)
+{
+    guint32 time = 0;
+    g_variant_get_child(arguments, 1, "u", &time);
+    auto* window = ShownFolders::select(firstList(arguments));
+    if (window)
+        gtk_window_present_with_time(window, time);
+    g_dbus_method_invocation_return_value(call, g_variant_new("(b)", gboolean(window != nullptr)));
 }
 
 void answerShownFolders(GDBusMethodInvocation* call)
@@ -73,6 +93,8 @@ void answer(GDBusConnection*, const gchar*, const gchar*, const gchar*, const gc
         answerSelectFileAt(arguments, call);
     else if (name == "SelectFiles")
         answerSelectFiles(arguments, call);
+    else if (name == "ShowFiles")
+        answerShowFiles(arguments, call);
     else
         answerShownFolders(call);
 }

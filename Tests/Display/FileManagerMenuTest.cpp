@@ -153,7 +153,19 @@ private Q_SLOTS:
                 QTest::qWait(2000);
             };
             QVERIFY(runsOn({ m_files, m_files + "/c.txt" }, { "End" }, selectAnother));
-        } else if (program != "thunar") {
+        } else if (program == "thunar") {
+            Workspace::real().reveal({ m_files + '/' + m_name, m_files + "/c.txt" });
+            QVERIFY(runsOn({ m_files, m_files + '/' + m_name, m_files + "/c.txt" }, {}));
+            QCOMPARE(DesktopUser::xdotool({ "search", "--name", "^files" }).split('\n').size(), 1);
+            const QStringList others { m_elsewhere + "/1", m_elsewhere + "/2" };
+            for (const auto& path : others)
+                Files::createFile(path, {});
+            Workspace::real().reveal(others);
+            QVERIFY(activateWindow("^elsewhere"));
+            QVERIFY(runsOn(QStringList { m_elsewhere } + others, {}));
+            press({ "ctrl+w" });
+            QVERIFY(activateWindow("^files"));
+        } else {
             // They get the file from this process, which answers when the menu is open already, and
             // then select it.
             const auto answer = [] { QTest::qWait(2000); };

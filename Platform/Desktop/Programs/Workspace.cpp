@@ -22,6 +22,7 @@
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusPendingCallWatcher>
+#include <QDBusPendingReply>
 #include <QDir>
 #include <QFileInfo>
 #include <QSet>
@@ -98,6 +99,14 @@ QString fileManager()
     return process ? QFileInfo(ProcessFacts::executable(*process)).fileName() : QString();
 }
 
+QStringList addressesOf(const QStringList& paths)
+{
+    QStringList addresses;
+    for (const auto& path : paths)
+        addresses.append(addressOf(path));
+    return addresses;
+}
+
 QStringList firstOfEachFolder(const QStringList& paths)
 {
     QSet<QString> folders;
@@ -169,10 +178,7 @@ public:
     void selectWhereShown(
         const QStringList& paths, const std::function<bool()>& isStillWanted) override
     {
-        QStringList addresses;
-        for (const auto& path : paths)
-            addresses.append(addressOf(path));
-        QDBusConnection::sessionBus().send(ThunarLibrary::question("SelectFiles") << addresses);
+        selectInThunar(paths);
 
         // Asked to show files of other folders, it would open a window.
         const auto folder = QFileInfo(paths.first()).path();
@@ -184,11 +190,35 @@ public:
     {
         if (paths.isEmpty())
             return;
+        const auto display = XDisplay::ofApplication();
+        const xcb_timestamp_t time = display ? display->time() : XCB_CURRENT_TIME;
         const auto program = fileManager();
-        QStringList addresses;
-        // Others open a window for each item that they are to show.
-        for (const auto& path : program == "dolphin" ? paths : firstOfEachFolder(paths))
-            addresses.append(addressOf(path));
+        if (program != "thunar" || firstOfEachFolder(paths).size() > 1)
+            return openFolders(paths, program, time);
+        // Thunar would open one more window each time, and select a single file.
+        constexpr int longestAnswer = 2000;
+        auto* watcher = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(
+            ThunarLibrary::question("ShowFiles") << addressesOf(paths) << time, longestAnswer));
+        QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [=, this] {
+            watcher->deleteLater();
+            const QDBusPendingReply<bool> isDone = *watcher;
+            if (isDone.isError() || !isDone.value())
+                openFolders(paths, program, time);
+        });
+    }
+
+private:
+    static void selectInThunar(const QStringList& paths)
+    {
+        QDBusConnection::sessionBus().send(
+            ThunarLibrary::question("SelectFiles") << addressesOf(paths));
+    }
+
+    /// The program is the file manager that runs, if any.
+    void openFolders(const QStringList& paths, const QString& program, xcb_timestamp_t time)
+    {
+        // Others than Dolphin open a window for each item that they are to show.
+        const auto addresses = addressesOf(program == "dolphin" ? paths : firstOfEachFolder(paths));
 
         const QString service = "org.freedesktop.FileManager1";
         // On Cinnamon the program with the desktop's icons offers it, too, but opens folders
@@ -199,20 +229,18 @@ public:
         call << addresses << QString::fromLatin1(announceLaunch(program.toUtf8()));
         auto* watcher = new QDBusPendingCallWatcher(QDBusConnection::sessionBus().asyncCall(call));
         const auto folder = QFileInfo(absolutePath(paths.first())).path();
-        const auto display = XDisplay::ofApplication();
-        const auto time = display ? display->time() : XCB_CURRENT_TIME;
         QObject::connect(watcher, &QDBusPendingCallWatcher::finished, watcher, [=, this] {
             watcher->deleteLater();
             // Without a file manager that selects, the folder alone has to do. When one is only
             // hanging, the folder may lie on a share that is gone.
             if (watcher->isError())
-                GlobalQueue::post([=, this] { open(folder); });
-            else
-                bringFolderToFront(folder, time);
+                return GlobalQueue::post([=, this] { open(folder); });
+            if (paths.size() > addresses.size() && fileManager() == "thunar")
+                selectInThunar(paths);
+            bringFolderToFront(folder, time);
         });
     }
 
-private:
     static bool start(const QString& program, const QStringList& arguments, const QString& folder)
     {
         try {
