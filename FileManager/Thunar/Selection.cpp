@@ -1,25 +1,13 @@
 #include "FileManager/Thunar/Selection.h"
 
 #include "FileManager/Shared/TakenText.h"
+#include "FileManager/Thunar/ShownFolders.h"
 
 namespace {
 
 ObjectPointer<ThunarxFileInfo> keep(gpointer file)
 {
     return ObjectPointer<ThunarxFileInfo>(THUNARX_FILE_INFO(g_object_ref(file)));
-}
-
-/// The field for the path turns into that for a search.
-void lookForSearch(GtkWidget* widget, gpointer isSearching)
-{
-    const auto type = g_type_from_name("ThunarPathEntry");
-    if (type && g_type_is_a(G_OBJECT_TYPE(widget), type)) {
-        const auto* icon = gtk_entry_get_icon_name(GTK_ENTRY(widget), GTK_ENTRY_ICON_PRIMARY);
-        if (gtk_widget_get_mapped(widget) && g_strcmp0(icon, "system-search") == 0)
-            *static_cast<bool*>(isSearching) = true;
-    } else if (GTK_IS_CONTAINER(widget)) {
-        gtk_container_forall(GTK_CONTAINER(widget), lookForSearch, isSearching);
-    }
 }
 
 }
@@ -57,10 +45,8 @@ void Selection::comesFrom(GtkWidget* window)
     g_object_get(window, property, &folder, nullptr);
     const ObjectPointer<ThunarxFileInfo> shown(folder);
     // What a search has found doesn't hold new files.
-    bool isSearching = false;
-    lookForSearch(window, &isSearching);
-    m_isFolderShown
-        = !isSearching && shown && taken(thunarx_file_info_get_uri(shown.get())) == folderAddress();
+    m_isFolderShown = !ShownFolders::isSearching(window) && shown
+        && taken(thunarx_file_info_get_uri(shown.get())) == folderAddress();
 }
 
 std::string Selection::folderAddress() const

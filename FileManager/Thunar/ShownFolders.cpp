@@ -105,6 +105,19 @@ struct Waiting {
     }
 };
 
+/// The field for the path turns into that for a search.
+void lookForSearch(GtkWidget* widget, gpointer isSearching)
+{
+    const auto type = g_type_from_name("ThunarPathEntry");
+    if (type && g_type_is_a(G_OBJECT_TYPE(widget), type)) {
+        const auto* icon = gtk_entry_get_icon_name(GTK_ENTRY(widget), GTK_ENTRY_ICON_PRIMARY);
+        if (gtk_widget_get_mapped(widget) && g_strcmp0(icon, "system-search") == 0)
+            *static_cast<bool*>(isSearching) = true;
+    } else if (GTK_IS_CONTAINER(widget)) {
+        gtk_container_forall(GTK_CONTAINER(widget), lookForSearch, isSearching);
+    }
+}
+
 }
 
 std::vector<std::string> ShownFolders::all()
@@ -130,7 +143,10 @@ GtkWindow* ShownFolders::select(const std::vector<std::string>& files)
         if (!gtk_widget_get_mapped(view.widget.get())
             || !g_file_equal(view.folder.get(), folder.get()))
             continue;
-        auto* window = GTK_WINDOW(gtk_widget_get_toplevel(view.widget.get()));
+        auto* widget = gtk_widget_get_toplevel(view.widget.get());
+        if (isSearching(widget))
+            continue;
+        auto* window = GTK_WINDOW(widget);
         // Thunar stands still for seconds when it is to select thousands.
         constexpr size_t mostFiles = 1000;
         if (files.size() > mostFiles)
@@ -144,4 +160,11 @@ GtkWindow* ShownFolders::select(const std::vector<std::string>& files)
         return window;
     }
     return nullptr;
+}
+
+bool ShownFolders::isSearching(GtkWidget* window)
+{
+    bool isSearching = false;
+    lookForSearch(window, &isSearching);
+    return isSearching;
 }
