@@ -190,6 +190,7 @@ void MenuInspector::addActionSwitch(InspectorPage& page)
             page.makeSwitch(localized("在 Finder 中显示"), &MenuItem::revealAfterAction), gap);
     } else if (actionType == ActionType::openWith) {
         auto* each = page.makeSwitch(localized("每个文件单独打开"), &MenuItem::openEachSeparately);
+        each->setToolTip(localized("有些应用仍会把它们放在同一个窗口中，例如许多文本编辑器。"));
         page.addNarrow(each, gap);
         page.follow(&MenuItem::openType, [each](const std::optional<QString>& openType) {
             each->setVisible(openType != OpenType::service);
