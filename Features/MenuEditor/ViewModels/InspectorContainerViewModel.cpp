@@ -73,7 +73,11 @@ void InspectorContainerViewModel::follow(InspectorViewModel& form)
         .disposedBy(m_formBag);
     const auto changes = form.formData.projection().asObservable().skip(1);
     changes.debounce(savingDelay, m_clock)
-        .subscribe([&form](const MenuItem&) { form.saveTyping(); })
+        .subscribe([this, &form](const MenuItem&) {
+            // The typing goes on, though the text stays as it is meanwhile.
+            if (!m_composedWord.isOpen())
+                form.saveTyping();
+        })
         .disposedBy(m_formBag);
     changes.debounce(previewDelay, m_clock)
         .subscribe([this, &form](const MenuItem&) {

@@ -2,6 +2,7 @@
 
 #include "Features/MenuEditor/ViewModels/MenuInspectorViewModel.h"
 #include "Features/MenuEditor/ViewModels/StatusBarMenuInspectorViewModel.h"
+#include "Platform/Desktop/Input/ComposedWord.h"
 
 #include <variant>
 
@@ -43,6 +44,7 @@ private:
     void closeForm();
 
     Clock& m_clock;
+    const ComposedWord m_composedWord;
     std::weak_ptr<MenuDataSource> m_dataSource;
     RxState<InspectorType> m_inspector;
     /// Forms that were left while their changes couldn't be stored, by the item's id.

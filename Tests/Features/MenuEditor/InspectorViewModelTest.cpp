@@ -14,6 +14,8 @@
 
 #include <algorithm>
 #include <QDir>
+#include <QInputMethodEvent>
+#include <QLineEdit>
 #include <QTest>
 #include <SQLiteCpp/SQLiteCpp.h>
 
@@ -215,6 +217,13 @@ private Q_SLOTS:
         };
         form->updateAndSave(&MenuItem::title, "Count");
         endClick();
+        QLineEdit field;
+        QInputMethodEvent composing("hang", {});
+        QCoreApplication::sendEvent(&field, &composing);
+        type("字");
+        QVERIFY(!editor.stored().scriptContent);
+        QInputMethodEvent chosen;
+        QCoreApplication::sendEvent(&field, &chosen);
         for (const auto* script : { "wc", "wc -l", "wc -l *" }) {
             type(script);
             QCOMPARE(editor.stored().scriptContent, script);
