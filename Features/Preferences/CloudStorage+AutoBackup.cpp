@@ -20,6 +20,20 @@ constexpr qint64 longestAge = 3 * secondsBetweenAutoBackups;
 constexpr qint64 secondsBetweenReminders = 7 * secondsBetweenAutoBackups;
 const QString autoBackupKey = QStringLiteral("TVLCloudAutoBackupEnabled");
 
+/// Are all backups there of other accounts? Whoever has chosen the folder to restore one of them
+/// doesn't want to send these people the own scripts and settings.
+bool isFolderOfOthers()
+{
+    const auto own = BackupMaker::own().account;
+    const auto isOfOther = [&](const CloudBackups::Backup& backup) {
+        const auto& account = backup.maker.account;
+        return !backup.otherUser.isEmpty()
+            || (backup.maker.isForeign() && !account.isEmpty() && account != own);
+    };
+    const auto backups = CloudParts().all();
+    return !backups.isEmpty() && std::ranges::all_of(backups, isOfOther);
+}
+
 }
 
 bool CloudStorage::autoBackupEnabled() const
@@ -123,6 +137,10 @@ void CloudStorage::autoBackupIfNeeded(AutoBackup when)
         [=, this](const QString& folder, const CloudTransfer& transfer) {
             if (isBackedUp())
                 noteCheck();
+            else if (isFolderOfOthers())
+                waitForUser(localized("「%@」里只有其他账户的备份。如果您的也要备份到那里，请点"
+                                      "「备份到云端」。",
+                    CloudFolder::shared().path()));
             else
                 makeBackup(folder, Upload::LeftToItself, progress, transfer);
         },

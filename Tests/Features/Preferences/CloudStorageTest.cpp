@@ -1525,6 +1525,14 @@ return Tool
         const auto choice = inBackground(RestoreChoice::present);
         QVERIFY(choice.items.first().text.contains("（otto）"));
         QCOMPARE(QStringList(choice.proposed()), theirs);
+        // Whoever has chosen the folder for that one doesn't send others the own menus with it.
+        mark("own");
+        m_storage.setAutoBackupEnabled(true);
+        m_storage.changeFolder(cloud());
+        QTRY_VERIFY(m_storage.autoBackupObstacle());
+        m_storage.setAutoBackupEnabled(false);
+        finishWork();
+        QCOMPARE(present(), theirs);
         // The question would reach far beyond the screen.
         const BackupMaker joker { QString(9999, 'W'), QString(9999, 'W'), "joker" };
         QVERIFY(LastBackup::describe(joker, record.date).size() < 150);
