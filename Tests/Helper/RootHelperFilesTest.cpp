@@ -136,6 +136,17 @@ private Q_SLOTS:
         QVERIFY(!Files::list(path("folder")).isEmpty());
     }
 
+    /// Their names may stand in the list of files that have gone.
+    void newItemsAreSeen()
+    {
+        write("one", "text");
+        write("two", "text");
+        write("target/.hidden", "one\nother\ntwo\n");
+        QVERIFY(copyItems({ path("one") }));
+        QVERIFY(copyItem(path("two"), path("target/two")));
+        QCOMPARE(Files::contents(path("target/.hidden")), "other\n");
+    }
+
     void linksOfOthersLeadRootNowhere()
     {
         write("file", "text");

@@ -4,6 +4,7 @@
 #include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Files/FolderReader.h"
 #include "Platform/Base/Files/HeldFolders.h"
+#include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/PathBytes.h"
 #include "Platform/Base/Files/PathClaim.h"
 #include "Platform/Base/Files/Places.h"
@@ -57,6 +58,7 @@ void transferItem(Transfer transfer, const QString& source, const QString& desti
     const HeldFolders held({ source, destination });
     refuseLinksOfOthers(held, { source, destination });
     const auto target = held.wayTo(destination);
+    leaveHiddenList(target);
     held.go([&] {
         transfer(held.wayTo(source), target, [&](qint64) { return work.goesOn(); });
         if (modifyDate)
@@ -112,6 +114,7 @@ void transferItems(Transfer transfer, const BatchWords& words, const QStringList
         auto claim = PathClaim::ofFreeName(joinedPath(place, name));
         const auto original = placeOf(held.wayTo(source));
         const auto target = held.wayTo(folder + '/' + QFileInfo(claim->path()).fileName());
+        leaveHiddenList(target);
         try {
             held.go([&] {
                 transfer(held.wayTo(source), target, [&](qint64) { return work.goesOn(); });
@@ -170,6 +173,7 @@ void RootHelper::createDirectoryAtPath(const QString& path, bool withIntermediat
     reply(Outcome<void>::of([&] {
         if (withIntermediateDirectories && Files::isFolder(path))
             return;
+        leaveHiddenList(path);
         if (withIntermediateDirectories)
             Files::makeFolder(path);
         else

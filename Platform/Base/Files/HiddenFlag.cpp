@@ -191,10 +191,11 @@ void leaveHiddenList(const QString& path)
 {
     const auto folder = QFileInfo(path).path();
     const auto name = nameOf(path);
-    if (!hiddenItems(folder).contains(name))
-        return;
+    // As for setHiddenItem.
+    const auto lastLink = geteuid() == 0 ? LastLink::Refuse : LastLink::Follow;
     try {
-        changeList(folder, LastLink::Follow, [&](HiddenList& list) { list.remove(name); });
+        if (HiddenList(folder, lastLink).contains(name))
+            changeList(folder, lastLink, [&](HiddenList& list) { list.remove(name); });
     } catch (const AppError& error) {
         Log::warning("The new item stays hidden: ", error);
     }
