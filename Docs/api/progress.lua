@@ -39,6 +39,6 @@ function ProgressHandle:setMessage(message) end
 
 function ProgressHandle:close() end
 
----Ask it between the steps of the work: nothing else tells of the cancel. It closes the panel then. **Return, not `break`,** or what follows the loop takes half of the files for all. An error of a task that has got `true` stands only in the plugin's log.
+---Ask it between the steps of the work: nothing else tells of the cancel. **The panel closes at once, and the work goes on behind it until the plugin asks,** so make the steps short. **Return, not `break`,** or what follows the loop takes half of the files for all. An error of a task that has got `true` stands only in the plugin's log.
 ---@return boolean isCancelled `true` also after `close`, so ask before
 function ProgressHandle:isCancelled() end
