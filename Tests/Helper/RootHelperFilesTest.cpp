@@ -346,6 +346,13 @@ private Q_SLOTS:
         Files::setPermissions(path("tool"), 04755);
         QVERIFY(copyItem(path("tool"), path("copy")));
         QCOMPARE(Files::attributes(path("copy"))->permissions, 0755);
+
+        // Whose own it was lets the same people work in it.
+        Files::setPermissions(path("tool"), 0664);
+        QVERIFY(copyItems({ path("tool") }, somebody));
+        QCOMPARE(Files::attributes(path("target/tool"))->permissions, 0664);
+        QVERIFY(copyItems({ path("tool") }, 4321));
+        QCOMPARE(Files::attributes(path("target/tool 2"))->permissions, 0644);
     }
 
     void finds_data()

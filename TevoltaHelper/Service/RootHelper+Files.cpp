@@ -10,6 +10,7 @@
 #include "Platform/Base/Files/Places.h"
 #include "Platform/Base/Files/StandardFolders.h"
 #include "Platform/Base/Files/TargetDisk.h"
+#include "Platform/Base/Files/TreeCopy.h"
 #include "Platform/Base/Files/TreeRemoval.h"
 #include "Platform/Base/Log.h"
 #include "TevoltaHelper/Protocol/PermittedClients.h"
@@ -17,6 +18,7 @@
 #include "TevoltaHelper/Service/RootHelper.h"
 
 #include <cerrno>
+#include <functional>
 #include <QFileInfo>
 #include <sys/stat.h>
 #include <vector>
@@ -25,7 +27,20 @@ namespace {
 
 using OwnerId = RootHelperProtocol::OwnerId;
 /// Copies or moves one item to a path where nothing lies yet.
-using Transfer = void (*)(const QString& source, const QString& destination, const CopyStep& step);
+using Transfer
+    = std::function<void(const QString& source, const QString& destination, const CopyStep& step)>;
+
+/// What belongs to this user already stays open to the same people.
+Transfer copyFor(OwnerId user)
+{
+    return [user = user.value_or(geteuid())](
+               const QString& source, const QString& destination, const CopyStep& step) {
+        const auto from = withoutLastSlash(source);
+        const auto to = withoutLastSlash(destination);
+        TreeCopy::refuseWayIntoItself(from, to);
+        TreeCopy::run(from, to, TreeCopy::Owner::Caller, step, nullptr, user);
+    };
+}
 
 void applyOwnership(const QString& path, OwnerId uid, OwnerId gid)
 {
@@ -50,7 +65,7 @@ void refuseLinksOfOthers(const HeldFolders& held, QStringList items)
     });
 }
 
-void transferItem(Transfer transfer, const QString& source, const QString& destination,
+void transferItem(const Transfer& transfer, const QString& source, const QString& destination,
     bool modifyDate, OwnerId uid, OwnerId gid)
 {
     const LongWork work(destination);
@@ -81,7 +96,7 @@ struct BatchWords {
     const char* infinitive;
 };
 
-void transferItems(Transfer transfer, const BatchWords& words, const QStringList& sources,
+void transferItems(const Transfer& transfer, const BatchWords& words, const QStringList& sources,
     const QString& folder, OwnerId uid, OwnerId gid)
 {
     if (!Files::exists(folder)) {
@@ -155,7 +170,7 @@ void RootHelper::copyItemAtPath(const QString& path, const QString& toPath, bool
     OwnerId ownerUID, OwnerId ownerGID, Reply<Outcome<void>> reply)
 {
     reply(Outcome<void>::of(
-        [&] { transferItem(Files::copy, path, toPath, modifyDate, ownerUID, ownerGID); }));
+        [&] { transferItem(copyFor(ownerUID), path, toPath, modifyDate, ownerUID, ownerGID); }));
 }
 
 void RootHelper::moveItemAtPath(const QString& path, const QString& toPath, bool modifyDate,
@@ -163,7 +178,8 @@ void RootHelper::moveItemAtPath(const QString& path, const QString& toPath, bool
 {
     reply(Outcome<void>::of([&] {
         refusePlaces({ path });
-        transferItem(Files::move, path, toPath, modifyDate, ownerUID, ownerGID);
+        const auto move = qOverload<const QString&, const QString&, const CopyStep&>(&Files::move);
+        transferItem(move, path, toPath, modifyDate, ownerUID, ownerGID);
     }));
 }
 
@@ -240,7 +256,8 @@ void RootHelper::copyItemsAtPaths(const QStringList& paths, const QString& toDir
     OwnerId ownerUID, OwnerId ownerGID, Reply<Outcome<void>> reply)
 {
     reply(Outcome<void>::of([&] {
-        transferItems(Files::copy, { "Copied", "copy" }, paths, toDirectory, ownerUID, ownerGID);
+        transferItems(
+            copyFor(ownerUID), { "Copied", "copy" }, paths, toDirectory, ownerUID, ownerGID);
     }));
 }
 

@@ -63,17 +63,6 @@ FileAttributes::Type typeOf(int mode)
     }
 }
 
-/// A copy of a folder inside itself would never end. No file answers a change with EDEADLK, so the
-/// user reads a sentence of its own.
-void refuseWayIntoItself(const QString& source, const QString& destination)
-{
-    const auto attributes = Files::attributes(source);
-    if (!attributes || attributes->type != FileAttributes::Type::Folder)
-        return;
-    if (isInside(parentOf(destination), source))
-        fail(Access::Writing, source, EDEADLK);
-}
-
 QByteArray nameOf(const QString& path) { return pathBytes(path.section('/', -1)); }
 
 FileDescriptor openParent(const QString& path)
@@ -422,7 +411,7 @@ void Files::copy(const QString& source, const QString& destination)
 
 void Files::copy(const QString& source, const QString& destination, const CopyStep& step)
 {
-    refuseWayIntoItself(withoutLastSlash(source), withoutLastSlash(destination));
+    TreeCopy::refuseWayIntoItself(withoutLastSlash(source), withoutLastSlash(destination));
     TreeCopy::run(
         withoutLastSlash(source), withoutLastSlash(destination), TreeCopy::Owner::Caller, step);
 }
@@ -430,7 +419,7 @@ void Files::copy(const QString& source, const QString& destination, const CopySt
 std::vector<FileError> Files::copyWhatIsPossible(
     const QString& source, const QString& destination, const CopyStep& step)
 {
-    refuseWayIntoItself(withoutLastSlash(source), withoutLastSlash(destination));
+    TreeCopy::refuseWayIntoItself(withoutLastSlash(source), withoutLastSlash(destination));
     std::vector<FileError> leftOut;
     TreeCopy::run(withoutLastSlash(source), withoutLastSlash(destination), TreeCopy::Owner::Caller,
         step, &leftOut);
@@ -452,7 +441,7 @@ void Files::move(const QString& source, const QString& destination, const CopySt
     if (systemError == EEXIST
         && renameInCase(withoutLastSlash(source), withoutLastSlash(destination)))
         return;
-    refuseWayIntoItself(withoutLastSlash(source), withoutLastSlash(destination));
+    TreeCopy::refuseWayIntoItself(withoutLastSlash(source), withoutLastSlash(destination));
     // The message names the item that lacks the right.
     if (systemError == EACCES || systemError == EPERM)
         TreeRemoval::requireRights(withoutLastSlash(source));

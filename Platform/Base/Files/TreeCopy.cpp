@@ -7,6 +7,7 @@
 #include "Platform/Base/Files/FileOwner.h"
 #include "Platform/Base/Files/FolderReader.h"
 #include "Platform/Base/Files/HiddenItem.h"
+#include "Platform/Base/Files/InsideFolder.h"
 #include "Platform/Base/Files/LeftToItsComputer.h"
 #include "Platform/Base/Files/LinkMaking.h"
 #include "Platform/Base/Files/PathBytes.h"
@@ -150,9 +151,10 @@ bool losesRights(int original, const struct stat& info, int copy)
 
 class Copier {
 public:
-    Copier(TreeCopy::Owner owner, int destinationFolder, const CopyStep& step,
+    Copier(TreeCopy::Owner owner, uint user, int destinationFolder, const CopyStep& step,
         std::vector<FileError>* leftOut)
         : m_owner(owner)
+        , m_user(user)
         , m_isMounted(isMountedByProgram(destinationFolder))
         , m_step(step)
         , m_leftOut(leftOut)
@@ -411,7 +413,7 @@ private:
         const bool hasOwner = isMove && setOwner(to, info.st_uid, info.st_gid);
         // Whoever had the original keeps no way into what belongs to somebody else now. Like any
         // new item it has only the rights that its folder or the user's mask allow.
-        const bool isTakenOver = !hasOwner && info.st_uid != geteuid();
+        const bool isTakenOver = !hasOwner && info.st_uid != m_user;
         struct stat made;
         check(destination, fstat(to, &made));
         const mode_t allowed = isTakenOver ? made.st_mode | ~0777U : ~0U;
@@ -431,6 +433,7 @@ private:
     }
 
     const TreeCopy::Owner m_owner;
+    const uint m_user;
     const bool m_isMounted;
     const CopyStep& m_step;
     std::vector<FileError>* const m_leftOut;
@@ -507,7 +510,7 @@ void putInPlace(const Place& copy, const Place& place, TreeCopy::Owner owner)
 }
 
 CopiedItems TreeCopy::run(const QString& source, const QString& destination, Owner owner,
-    const CopyStep& step, std::vector<FileError>* leftOut)
+    const CopyStep& step, std::vector<FileError>* leftOut, uint user)
 {
     const RunningCopies::Entry running;
     const auto originalPath = pathBytes(source);
@@ -533,7 +536,7 @@ CopiedItems TreeCopy::run(const QString& source, const QString& destination, Own
     const HiddenItem incomplete(folder.number(), place.name);
     const Place temporary { folder.number(), incomplete.name(), destination };
     try {
-        Copier copier(owner, folder.number(), step, leftOut);
+        Copier copier(owner, user, folder.number(), step, leftOut);
         copier.copy(original, temporary);
         if (owner == Owner::Kept) {
             // It may take minutes, in which people go on working.
@@ -570,4 +573,15 @@ CopiedItems TreeCopy::run(const QString& source, const QString& destination, Own
         }
         throw;
     }
+}
+
+void TreeCopy::refuseWayIntoItself(const QString& source, const QString& destination)
+{
+    // It would never end. No file answers a change with EDEADLK, so the user reads a sentence of
+    // its own.
+    const auto attributes = Files::attributes(source);
+    if (!attributes || attributes->type != FileAttributes::Type::Folder)
+        return;
+    if (isInside(QFileInfo(destination).path(), source))
+        throw FileError::fromSystem(Access::Writing, EDEADLK, source);
 }
