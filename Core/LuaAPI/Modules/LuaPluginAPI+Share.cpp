@@ -1,6 +1,7 @@
 #include "Core/LuaAPI/LuaAPIModules.h"
 #include "Core/LuaAPI/LuaPluginAPI.h"
 #include "Core/LuaAPI/SharingServices.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Queues/MainQueue.h"
 
 using namespace std::chrono_literals;
@@ -67,7 +68,9 @@ LuaResult sendTo(LuaPluginAPI&, const LuaArguments& arguments)
     const Answer<QString> answer;
     MainQueue::post([name = name, items, answer] {
         const auto service = SharingServices::find(name, items);
-        if (!service) {
+        if (!service && name.toLower() == "email") {
+            answer.give(localized("没有安装可以发送电子邮件的应用。"));
+        } else if (!service) {
             answer.give("Sharing service not found: " + name);
         } else if (!service->acceptsAll(items) || !service->start(items)) {
             answer.give("Service cannot perform with given items");
