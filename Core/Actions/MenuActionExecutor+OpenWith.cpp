@@ -51,6 +51,37 @@ bool mayNotRun(const QString& program)
         && !program.endsWith(".desktop");
 }
 
+/// The first selected folder, else the one around the selection.
+QString chosenFolder(const MenuContext& context)
+{
+    const auto item = context.selectedItems.value(0);
+    if (item.isEmpty()) {
+        Log::debug("[MenuActionExecutor] Opening current directory in terminal");
+        return *context.currentDirectory;
+    }
+    const QFileInfo names(item);
+    if (Files::isFolder(item)) {
+        Log::debug("[MenuActionExecutor] Opening directory in terminal: ", names.fileName());
+        return item;
+    }
+    // Fails when its disk does: nobody wants the folder around that.
+    if (Files::isMissing(item) && context.currentDirectory)
+        return *context.currentDirectory;
+    Log::debug("[MenuActionExecutor] Opening parent directory in terminal");
+    return names.path();
+}
+
+/// The folder that a terminal opens in.
+QString serviceFolder(const MenuContext& context)
+{
+    const auto folder = chosenFolder(context);
+    if (!Files::isFolder(folder))
+        throw MenuActionError(MenuActionError::FolderNotFound, folder);
+    if (::access(pathBytes(folder).constData(), X_OK) != 0)
+        throw FileError::fromSystem(FileError::Access::Reading, errno, folder);
+    return folder;
+}
+
 void openSelection(const MenuItem& item, const MenuContext& context, const QString& openType)
 {
     const auto& paths = context.selectedItems;
@@ -78,43 +109,15 @@ void openSelection(const MenuItem& item, const MenuContext& context, const QStri
     }
     if (!application)
         throw MenuActionError(MenuActionError::ApplicationNotFound, title);
-    if (!openApplication(paths, *application, item.openEachSeparately, panel))
+    const bool hasStarted = OpenWithAppLocator::isTerminal(*application)
+        ? Workspace::shared().launchInFolder(*application, serviceFolder(context))
+        : openApplication(paths, *application, item.openEachSeparately, panel);
+    if (!hasStarted)
         throw MenuActionError(MenuActionError::OperationFailed, localized("无法打开「%@」", title));
     if (isByPath)
         Log::debug("[MenuActionExecutor] Opened ", paths.size(), " files");
     else
         Log::debug("[MenuActionExecutor] Opened ", paths.size(), kind, name);
-}
-
-/// The first selected folder, else the one around the selection.
-QString chosenFolder(const MenuContext& context)
-{
-    const auto item = context.selectedItems.value(0);
-    if (item.isEmpty()) {
-        Log::debug("[MenuActionExecutor] Opening current directory in terminal");
-        return *context.currentDirectory;
-    }
-    const QFileInfo names(item);
-    if (Files::isFolder(item)) {
-        Log::debug("[MenuActionExecutor] Opening directory in terminal: ", names.fileName());
-        return item;
-    }
-    // Fails when its disk does: nobody wants the folder around that.
-    if (Files::isMissing(item))
-        return *context.currentDirectory;
-    Log::debug("[MenuActionExecutor] Opening parent directory in terminal");
-    return names.path();
-}
-
-/// The folder that a terminal opens in.
-QString serviceFolder(const MenuContext& context)
-{
-    const auto folder = chosenFolder(context);
-    if (!Files::isFolder(folder))
-        throw MenuActionError(MenuActionError::FolderNotFound, folder);
-    if (::access(pathBytes(folder).constData(), X_OK) != 0)
-        throw FileError::fromSystem(FileError::Access::Reading, errno, folder);
-    return folder;
 }
 
 }

@@ -111,6 +111,11 @@ std::optional<QString> candidate(
     return QFileInfo(path).isAbsolute() ? applicationAt(path) : applicationNamed(target, names);
 }
 
+std::optional<DesktopEntry> entryOf(const QString& application)
+{
+    return application.endsWith(".desktop") ? DesktopEntries::read(application) : std::nullopt;
+}
+
 bool isInTrash(const QString& path)
 {
     static const QRegularExpression trashFolder("/\\.(Trash|Trashes|Trash-\\d+)/");
@@ -131,9 +136,14 @@ std::optional<QString> OpenWithAppLocator::applicationURL(
 bool OpenWithAppLocator::startsForEachFile(const QString& application)
 {
     // Programs without a desktop file get all of them.
-    const auto entry
-        = application.endsWith(".desktop") ? DesktopEntries::read(application) : std::nullopt;
-    return entry && entry->startsForEachFile;
+    const auto entry = entryOf(application);
+    return entry && entry->startsForEachFile && !::isTerminal(*entry);
+}
+
+bool OpenWithAppLocator::isTerminal(const QString& application)
+{
+    const auto entry = entryOf(application);
+    return entry && ::isTerminal(*entry);
 }
 
 QString OpenWithAppLocator::displayName(

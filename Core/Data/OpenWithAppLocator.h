@@ -14,6 +14,8 @@ public:
         const QString& target, Names names = Names::InAllLanguages);
     /// Does this application get a process for each file?
     static bool startsForEachFile(const QString& application);
+    /// Does it open in a folder, and take no files?
+    static bool isTerminal(const QString& application);
     /// How the user knows the application.
     static QString displayName(const std::optional<QString>& openType, const QString& target);
     /// A terminal service that `applicationURL` knows.

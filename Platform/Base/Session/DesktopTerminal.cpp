@@ -8,6 +8,9 @@
 
 namespace {
 
+/// Starts the one in Xfce's settings.
+const QString terminalOfXfce = "xfce4-terminal-emulator";
+
 /// The program in the settings of the desktop; empty when it has none.
 QString chosenProgram()
 {
@@ -45,9 +48,8 @@ Rank rankOf(const DesktopEntry& terminal, const QString& chosen)
 
 std::optional<DesktopEntry> desktopTerminal()
 {
-    // It starts the one in Xfce's settings.
     if (currentDesktop().contains("XFCE")) {
-        if (const auto entry = DesktopEntries::withId("xfce4-terminal-emulator"))
+        if (const auto entry = DesktopEntries::withId(terminalOfXfce))
             return entry;
     }
     const auto chosen = chosenProgram();
@@ -55,9 +57,14 @@ std::optional<DesktopEntry> desktopTerminal()
     auto terminals = DesktopEntries::all();
     // Cinnamon uses the terminal of GNOME, which hides itself there.
     terminals.removeIf([&](const DesktopEntry& entry) {
-        return !entry.categories.contains("TerminalEmulator")
-            || (entry.isHiddenInMenus && rank(entry) != Rank::Chosen);
+        return !isTerminal(entry) || (entry.isHiddenInMenus && rank(entry) != Rank::Chosen);
     });
     const auto best = std::ranges::min_element(terminals, {}, rank);
     return best == terminals.end() ? std::nullopt : std::optional(*best);
+}
+
+bool isTerminal(const DesktopEntry& application)
+{
+    return application.categories.contains("TerminalEmulator")
+        || application.shortId() == terminalOfXfce;
 }

@@ -31,7 +31,7 @@ private Q_SLOTS:
               };
         add("org.example.editor", "Editor");
         add("org.example.player", "Player", "Exec=/bin/true %f\n");
-        add("org.example.shell", "Shell", "Categories=TerminalEmulator;\n");
+        add("org.example.shell", "Shell", "Exec=/bin/true\nCategories=TerminalEmulator;\n");
         QVERIFY(QFile::copy("/bin/true", m_data.filePath("Viewer.AppImage")));
         Files::createFile(m_data.filePath("Downloaded.AppImage"), "", 0600);
     }
@@ -50,6 +50,7 @@ private Q_SLOTS:
         QTest::newRow("a program that may not run yet") << "app_path" << m_data.filePath("Downloaded.AppImage") << QStringList() << "好";
         QTest::newRow("unknown type is a name") << "other" << "Editor" << QStringList { "org.example.editor.desktop: a, b" } << "";
         QTest::newRow("the terminal, in the file's folder") << "service" << "New Terminal at Folder" << QStringList { "org.example.shell.desktop in ." } << "";
+        QTest::newRow("a terminal among the applications") << "app_name" << "Shell" << QStringList { "org.example.shell.desktop in ." } << "";
         QTest::newRow("missing") << "app_name" << "Nothing" << QStringList() << "保留";
         QTest::newRow("a terminal that isn't there") << "service" << "New iTerm2 Window Here" << QStringList() << "保留";
         QTest::newRow("unknown service") << "service" << "Make Coffee" << QStringList() << "好";
