@@ -425,6 +425,38 @@ void BackupContents::tidy() const
     giveRecordedPermissions();
 }
 
+void BackupContents::takeFromHere() const
+{
+    if (!m_record)
+        return;
+    const auto changed = changedFiles();
+    QSet<qint64> sizes;
+    for (const auto& name : changed)
+        sizes.insert(m_record->items.value(name).size);
+    const auto here = BackupRecord::itemsIn(AppPaths::container(), folders, sizes);
+    const auto folder = QFileInfo(m_folder).canonicalFilePath() + '/';
+    for (const auto& name : changed) {
+        const auto path = folder + name;
+        const auto parent = path.section('/', 0, -2);
+        const auto own = AppPaths::container() + '/' + name;
+        // Only inside the backup, whatever its list says: not behind a link or two dots. People
+        // read which plugins are incomplete.
+        if (name.startsWith("Plugins/") || QFileInfo(parent).canonicalFilePath() != parent
+            || !AppPaths::isFolderName(name.section('/', -1)))
+            continue;
+        const auto& recorded = m_record->items[name];
+        const bool isSame = here.value(name).digest == recorded.digest;
+        // Data of plugins belong together.
+        const bool isSingle = name.startsWith("Resources/");
+        const auto file = Files::attributes(path);
+        // Perhaps only the beginning has arrived, and new files would be made from that.
+        if (file && (isSame || (isSingle && file->size < recorded.size)))
+            Files::remove(path);
+        if ((isSame || isSingle) && !Files::isTaken(path) && Files::exists(own))
+            Files::copy(own, path);
+    }
+}
+
 void BackupContents::removeChanged() const
 {
     if (!m_record)

@@ -292,6 +292,8 @@ CloudStorage::Restored restoreBackup(const QString& collected, const QString& id
     backup.tidy();
     // It has made those that the sync program had left out.
     leftOutLinks += backup.removeLinksToOutside();
+    if (!isWhole)
+        backup.takeFromHere();
     const OtherComputer there(backup.places(), backup.maker().isSameAs(BackupMaker::own()));
     replacement.prepare(lastBackupAfter(backup, isWhole), there);
     const bool hadOtherVariables = !otherUser.isEmpty() && replacement.withdrawPermissions();

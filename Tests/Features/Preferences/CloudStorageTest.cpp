@@ -2466,6 +2466,26 @@ return Tool
         QVERIFY(restore().contains("缺少：PluginData/data"));
         QCOMPARE(restore(Missing::LeftOut), "");
         QCOMPARE(marks(), all("old").first(4) + QStringList("next"));
+
+        // What this computer has needn't come.
+        const auto letter = AppPaths::templatesDirectory() + "/letter";
+        const auto album = AppPaths::templatesDirectory() + "/album";
+        Files::createFile(letter, "Dear");
+        Files::createFile(album, "picture");
+        mark("old");
+        QCOMPARE(backup(), "");
+        PluginFolder::discard(separate());
+        Files::remove(documents() + "/Resources/templates/letter");
+        Files::replaceContents(documents() + "/PluginData/data", "ol");
+        Files::replaceContents(documents() + "/Resources/templates/album", "pic");
+        Files::remove(album);
+        Files::replaceContents(letter, "Hello");
+        MenuManager::shared().save(MenuItem("new", ActionType::builtin));
+        QCOMPARE(restore(Missing::LeftOut), "");
+        QCOMPARE(marks(), all("old"));
+        QCOMPARE(Files::contents(letter), "Hello");
+        QVERIFY(!Files::exists(album));
+        Files::remove(letter);
     }
 
     /// The page would tell of a last backup that this computer has never made.
