@@ -100,7 +100,13 @@ QStringList sourcesOf(ItemTransfer::Kind kind, const MenuContext& context)
     // In a list with unfolded folders, "Select All" also takes what lies in these. Whoever picks
     // such files among the results of a search wants a copy of each.
     const bool goWithFolder = kind == ItemTransfer::Kind::Move || context.isDirectoryShown;
-    return goWithFolder ? outermostItems(context.selectedItems) : context.selectedItems;
+    auto sources = goWithFolder ? outermostItems(context.selectedItems) : context.selectedItems;
+    // "Report 2" keeps its name before a "Report", whose own is taken, may get that.
+    std::ranges::stable_partition(sources, [](const QString& source) {
+        const auto name = QFileInfo(source).fileName();
+        return withoutNumber(name) != name;
+    });
+    return sources;
 }
 
 }

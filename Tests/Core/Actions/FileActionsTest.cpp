@@ -249,6 +249,17 @@ private Q_SLOTS:
         QCOMPARE(answer, "磁盘空间不足，无法写入「templates」。");
     }
 
+    void noneGetsTheNameOfAnother()
+    {
+        ActionRunner actions;
+        const auto target = actions.folder("target");
+        Files::createFile(target + "/a.txt", "there");
+        QVERIFY(actions.run(transfer(ActionType::copyTo, target),
+            { actions.file("a.txt", "first"), actions.file("a 2.txt", "second") }));
+        QCOMPARE(Files::contents(target + "/a 2.txt"), "second");
+        QCOMPARE(Files::contents(target + "/a 3.txt"), "first");
+    }
+
     void copiesKeepWhatIsThere()
     {
         ActionRunner actions;
