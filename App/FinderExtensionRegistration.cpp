@@ -2,10 +2,14 @@
 
 #include "Core/Data/Preferences.h"
 #include "Platform/Base/Bundle.h"
+#include "Platform/Base/Files/StandardFolders.h"
+#include "Platform/Base/Localized.h"
 #include "Platform/Base/Log.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
+#include "Platform/Base/Queues/MainQueue.h"
 #include "Platform/Base/Session/ExtensionRegistry.h"
 #include "Platform/Base/Session/SessionService.h"
+#include "Platform/Desktop/Dialogs/Alert.h"
 
 namespace {
 
@@ -17,6 +21,17 @@ ProcessResult pluginkit(
 {
     return runProcessSync(Bundle::main().helperPrograms() + "/pluginkit", arguments, std::nullopt,
         std::nullopt, timeLimit);
+}
+
+/// Else people would look for a menu that never comes, or wonder why it stays.
+void tellFailure(const QString& reason)
+{
+    MainQueue::post([reason] {
+        const auto place = localized("文件管理器根据文件夹「%@」显示它，您需要有修改它的权限。",
+            abbreviatingWithTilde(ExtensionRegistry::folder()));
+        Alert::tell(nullptr, localized("没能设置文件管理器中的菜单"), reason + "\n\n" + place,
+            Alert::Style::Warning);
+    });
 }
 
 /// The path in the first line that ends in one.
@@ -63,6 +78,8 @@ void FinderExtensionRegistration::sync()
         = pluginkit({ "-e", shallBeEnabled ? "use" : "ignore", "-i", extensionIdentifier });
     Log::info("[AppDelegate] ", shallBeEnabled ? "Enabled" : "Disabled",
         " FinderSync extension, status: ", result.exitCode);
+    if (result.exitCode != 0)
+        return tellFailure(result.stderr.value_or(QString()).trimmed());
     // An open file manager keeps the menu of its selection until it hears the extension come.
     if (shallBeEnabled)
         SessionService::start(extensionIdentifier);

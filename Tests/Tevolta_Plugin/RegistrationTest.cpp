@@ -1,16 +1,19 @@
 #include "App/FinderExtensionRegistration.h"
 #include "Core/Data/Preferences.h"
+#include "Platform/Base/Files/Files.h"
 #include "Platform/Base/Processes/ProcessRunner.h"
 #include "Platform/Base/Session/ExtensionRegistry.h"
 #include "Platform/Base/Session/SessionService.h"
 #include "Tests/Support/LogRecorder.h"
 #include "Tests/Support/Patience.h"
+#include "Tests/Support/ScriptedAlerts.h"
 #include "Tests/Support/SessionBus.h"
 #include "Tests/Support/TestContainer.h"
 
 #include <algorithm>
 #include <QDBusConnection>
 #include <QDBusConnectionInterface>
+#include <QScopeGuard>
 #include <QTest>
 
 namespace {
@@ -159,6 +162,24 @@ private Q_SLOTS:
         QVERIFY(ExtensionRegistry::registration(identifier)->isInUse);
         // Open file managers ask for their menus again when it starts.
         QVERIFY(SessionService::process(identifier));
+    }
+
+    void peopleReadWhyThereIsNoMenu()
+    {
+        forgetRegistration();
+        const auto services = ExtensionRegistry::folder();
+        QVERIFY(QFile::rename(services, services + ".old"));
+        Files::createFile(services, {});
+        const auto restore = qScopeGuard([&] {
+            Files::remove(services);
+            QFile::rename(services + ".old", services);
+        });
+        ScriptedAlerts alerts;
+        alerts.answerNext("确定");
+        Preferences::finderSyncEnabled.setValue(true);
+        m_registration.syncFinderSyncExtensionState();
+        QTRY_COMPARE(alerts.asked().size(), 1);
+        QVERIFY(alerts.asked().first().detail.contains("services"));
     }
 
     /// It outlives the application, whose last changes would stay out of the file.

@@ -21,15 +21,9 @@ constexpr auto ending = ".service";
 // The bus doesn't read files with another ending, so it doesn't start what they describe.
 constexpr auto switchedOffEnding = ".service.off";
 
-QString folder()
-{
-    return QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation)
-        + "/dbus-1/services";
-}
-
 QString file(const QString& identifier, bool isInUse)
 {
-    return folder() + '/' + identifier + (isInUse ? ending : switchedOffEnding);
+    return ExtensionRegistry::folder() + '/' + identifier + (isInUse ? ending : switchedOffEnding);
 }
 
 /// A text as a value of a service file.
@@ -73,6 +67,12 @@ bool isFromSessionInOtherLanguage(qint64 process)
         });
 }
 
+}
+
+QString ExtensionRegistry::folder()
+{
+    return QStandardPaths::writableLocation(QStandardPaths::GenericDataLocation)
+        + "/dbus-1/services";
 }
 
 QList<ExtensionRegistry::Registration> ExtensionRegistry::registrations()

@@ -20,6 +20,8 @@ struct Registration {
     QDateTime time;
 };
 
+/// Where they lie.
+QString folder();
 QList<Registration> registrations();
 std::optional<Registration> registration(const QString& identifier);
 
