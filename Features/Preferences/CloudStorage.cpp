@@ -180,12 +180,14 @@ bool CloudStorage::isRestoreRegretted(const CloudBackups::Backup& newest) const
 bool CloudStorage::isLastBackupGone() const
 {
     const auto last = LastBackup::stored();
-    if (last.identity.isEmpty())
-        return false;
     QStringList shown { last.identity };
     // Whoever returns to an earlier folder is told of the one that was made there.
     if (lastBackupAt() != last.madeAt)
         shown += last.own;
+    // Of one that was restored in part.
+    shown.removeAll(QString());
+    if (shown.isEmpty())
+        return false;
     const auto look = [shown] {
         const auto isInCloud = [](const QString& backup) { return CloudParts().has(backup); };
         return std::ranges::none_of(shown, isInCloud) && CloudFolder::shared().isThere();

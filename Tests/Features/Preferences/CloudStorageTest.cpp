@@ -2486,6 +2486,9 @@ return Tool
         QCOMPARE(Files::contents(letter), "Hello");
         QVERIFY(!Files::exists(album));
         Files::remove(letter);
+        QVERIFY(!m_storage.isLastBackupGone());
+        PluginFolder::discard(container());
+        QVERIFY(m_storage.isLastBackupGone());
     }
 
     /// The page would tell of a last backup that this computer has never made.
