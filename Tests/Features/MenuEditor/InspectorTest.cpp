@@ -723,7 +723,7 @@ private Q_SLOTS:
         Files::replaceContents(file, entry);
         if (hasNamesake)
             Files::replaceContents(m_container->path("data/applications/a.desktop"), entry);
-        const ScriptedApplicationPanels panels(file);
+        std::optional<ScriptedApplicationPanels> panels(file);
         MenuItem item("打开方式...", ActionType::openWith);
         item.openType = openType;
         auto& inspector = open(item);
@@ -735,6 +735,14 @@ private Q_SLOTS:
         QCOMPARE(stored("icon_type"), IconType::user);
         QCOMPARE(stored("icon_path"), "icons/Editor.png");
         QCOMPARE(control<QLineEdit>(inspector, "标题").text(), "文本编辑器");
+
+        const auto other = m_container->path("data/applications/Paint.desktop");
+        Files::replaceContents(
+            other, "[Desktop Entry]\nType=Application\nName=Paint\nExec=/bin/true %f\n");
+        panels.reset();
+        panels.emplace(other);
+        click("选择应用...")(inspector);
+        QCOMPARE(control<QLineEdit>(inspector, "标题").text(), "Paint");
     }
 
     void templatesBringTheirExtension()

@@ -33,6 +33,13 @@ QString exampleFor(const std::optional<QString>& openType)
     return QStringLiteral("Visual Studio Code");
 }
 
+std::optional<DesktopEntry> applicationOf(const MenuItem& item)
+{
+    const auto file
+        = OpenWithAppLocator::applicationURL(item.openType, item.actionTarget.value_or(QString()));
+    return file ? DesktopEntries::read(*file) : std::nullopt;
+}
+
 /// An application's name in the user's language. It is stored without a translation, since menus
 /// travel between computers.
 QString shownTarget(const MenuItem& item)
@@ -40,9 +47,17 @@ QString shownTarget(const MenuItem& item)
     const auto target = item.actionTarget.value_or(QString());
     if (item.openType.value_or(OpenType::appName) != OpenType::appName)
         return target;
-    const auto file = OpenWithAppLocator::applicationURL(item.openType, target);
-    const auto application = file ? DesktopEntries::read(*file) : std::nullopt;
+    const auto application = applicationOf(item);
     return application && application->name == target ? application->localizedName : target;
+}
+
+/// Is the item still called after the application that it opens, or as a new one?
+bool isCalledAfterApplication(const MenuItem& item)
+{
+    const auto title = displayTitle(item);
+    const auto application = applicationOf(item);
+    return item.title == localized("打开方式...") || title == shownTarget(item)
+        || (application && title == application->localizedName);
 }
 
 }
@@ -154,9 +169,7 @@ void MenuInspector::openWith(const QString& desktopFile)
         return;
     const auto item = m_viewModel->formData.value();
     // As long as nobody has named it.
-    const bool isOwn
-        = item.title == localized("打开方式...") || displayTitle(item) == shownTarget(item);
-    if (isOwn && !InspectorViewModel::isTitleTyped(item))
+    if (isCalledAfterApplication(item) && !InspectorViewModel::isTitleTyped(item))
         m_viewModel->update(&MenuItem::title, application->localizedName);
     const auto openType = item.openType.value_or(OpenType::appName);
     const auto target = openType == OpenType::appPath ? application->path
