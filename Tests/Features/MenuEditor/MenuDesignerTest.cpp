@@ -16,6 +16,7 @@
 #include <QMimeData>
 #include <QTest>
 #include <QTreeView>
+#include <SQLiteCpp/Database.h>
 
 namespace {
 
@@ -225,6 +226,16 @@ private Q_SLOTS:
         const auto children = menu.letters(submenu->id);
         QVERIFY(children.contains("xz") && !children.contains('y'));
         menu.source->undoManager().undo();
+        QCOMPARE(menu.letters(), "G(a)b");
+
+        const auto execute = [](const char* statement) {
+            AppDatabase::shared().write([&](auto& database) { database.exec(statement); });
+        };
+        execute("CREATE TRIGGER refuse BEFORE INSERT ON menu_items "
+                "BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+        for (const auto& dragged : { templates, QStringList { group } })
+            designer.acceptDrop(dragged, {}, 0);
+        execute("DROP TRIGGER refuse");
         QCOMPARE(menu.letters(), "G(a)b");
     }
 

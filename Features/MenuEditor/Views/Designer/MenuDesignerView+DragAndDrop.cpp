@@ -188,6 +188,8 @@ void MenuDesignerView::insertTemplates(const Templates& templates, const Landing
         titles.append(menuTemplate->title);
     }
     const auto stored = dataSource()->insertMenuItems(items, landing.index, landing.parent);
+    if (stored.isEmpty())
+        return;
     showPlaced(stored);
     Log::info("[MenuDesignerView] Created ", stored.size(), " menu item(s) from templates ",
         titles.join(", "), " at parent=", titleOf(landing.parent), " index=", landing.index);
