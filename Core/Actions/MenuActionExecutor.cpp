@@ -14,6 +14,7 @@
 #include "Core/IPC/HelperInstaller.h"
 #include "Core/IPC/LostClick.h"
 #include "Core/Logging/ActionLogger.h"
+#include "Core/PluginHost/LuaPluginManager.h"
 #include "Core/PluginHost/PluginActionDropped.h"
 #include "Platform/Base/Files/RunningCopies.h"
 #include "Platform/Base/Files/StandardFolders.h"
@@ -184,6 +185,10 @@ void MenuActionExecutor::finishExecution(
         if (completion)
             completion(result);
     };
+    // Its plugin has returned, but nobody shall read that the work is finished.
+    if (outcome && item.actionType == ActionType::plugin
+        && LuaPluginManager::shared().wasCancelled(item.pluginId.value_or(QString())))
+        return finishExecution(item, cancelled(), completion);
     if (outcome) {
         Log::debug("[MenuActionExecutor] Completed: ", item.title);
         // Copies and moves also show what they have made.

@@ -316,6 +316,7 @@ void LuaPluginAPI::beginRun()
     // It has waited for another function until a new version took over.
     if (m_engine->isLockedOut())
         m_wasCutShort = true;
+    m_wasCancelled = false;
     m_newestFunctionBeforeRun = m_engine->newestKeptFunction();
     std::scoped_lock lock(m_endingsMutex);
     m_runEndings.emplace();

@@ -177,6 +177,9 @@ public:
     /// Does something go on that the last menu action has begun, such as a timer or a window? On
     /// the plugin's queue.
     bool hasRunLeftWork();
+    /// Has the last menu action heard from one of its progress panels that the user has cancelled?
+    bool wasCancelled() const { return m_wasCancelled; }
+    void noteCancel() { m_wasCancelled = true; }
     /// Ends what the failed run has left open.
     void closeAllProgresses();
     /// The latest for want of which a function has answered nothing.
@@ -245,6 +248,7 @@ private:
     std::atomic<bool> m_isGoing = false;
     std::atomic<bool> m_isUninstalled = false;
     std::atomic<bool> m_wasCutShort = false;
+    std::atomic<bool> m_wasCancelled = false;
     qint64 m_newestFunctionBeforeRun = 0;
 
     std::shared_ptr<ThreadScheduler> m_threadScheduler;

@@ -97,6 +97,12 @@ Value LuaPluginManager::executePlugin(const QString& pluginId, const QString& me
     return outcome->value();
 }
 
+bool LuaPluginManager::wasCancelled(const QString& pluginId) const
+{
+    const auto loaded = environment(pluginId);
+    return loaded && loaded->api().wasCancelled();
+}
+
 qsizetype LuaPluginManager::clickCount(const QString& pluginId) const
 {
     std::scoped_lock lock(m_stateLock);

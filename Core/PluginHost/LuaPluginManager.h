@@ -95,6 +95,8 @@ public:
     Value executePlugin(const QString& pluginId, const QString& menuId,
         const std::optional<QString>& targetedURL, const QStringList& selectedURLs,
         const QString& privilege);
+    /// Has the user cancelled what the handler that ran last has shown the progress of?
+    bool wasCancelled(const QString& pluginId) const;
     /// For a question of the plugin that has got lost behind other windows. False when none is
     /// open.
     bool bringQuestionToFront(const QString& pluginId) const;

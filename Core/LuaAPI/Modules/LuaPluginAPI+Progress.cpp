@@ -173,6 +173,7 @@ LuaResult isCancelled(LuaPluginAPI& api, const LuaArguments& arguments)
         task->isEndKnown = true;
     if (!progress)
         return true;
+    api.noteCancel();
     // Whoever takes it out tells the plugin, so that it hears of the cancel once.
     if (activeProgresses().stop(api.number(), *id)) {
         progress->onCancel.post();

@@ -506,6 +506,22 @@ private Q_SLOTS:
         QCOMPARE(m_alerts.asked().last().detail, reason);
     }
 
+    void aCancelledPanelCancelsItsAction()
+    {
+        const InstalledPlugin plugin("test.cancelled", R"(
+            self:registerHandler("go", function()
+                local panel = app.progress.create { title = "Copies", cancellable = true }
+                while not panel:isCancelled() do app.thread.sleep(1) end
+            end)
+            self:registerHandler("next", function() end))");
+        LuaPluginManager host;
+        UserActs::whenOpen("Copies", [](QDialog& panel) { UserActs::press(panel, "取消"); });
+        run(host, "test.cancelled");
+        QVERIFY(host.wasCancelled("test.cancelled"));
+        QCOMPARE(choose(host, "test.cancelled", "next").wait(), "");
+        QVERIFY(!host.wasCancelled("test.cancelled"));
+    }
+
     void failuresWaitUntilTheOneBeforeIsRead()
     {
         const InstalledPlugin plugin("test.uploads",
