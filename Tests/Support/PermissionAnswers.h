@@ -24,6 +24,15 @@ public:
         return AlertPresenter::real().ask(alert);
     }
 
+    /// A form goes on below its message, as in the application.
+    void present(const Alert& alert, QWidget* owner, Alert::Completion completion) override
+    {
+        if (owner)
+            AlertPresenter::real().present(alert, owner, std::move(completion));
+        else
+            AlertPresenter::present(alert, owner, std::move(completion));
+    }
+
 private:
     const bool m_isAllowed;
     Substitute<AlertPresenter> m_substitute { *this };
