@@ -439,14 +439,13 @@ void BackupContents::takeFromHere() const
         const auto path = folder + name;
         const auto parent = path.section('/', 0, -2);
         const auto own = AppPaths::container() + '/' + name;
-        // Only inside the backup, whatever its list says: not behind a link or two dots. People
-        // read which plugins are incomplete.
-        if (name.startsWith("Plugins/") || QFileInfo(parent).canonicalFilePath() != parent
+        // Only inside the backup, whatever its list says: not behind a link or two dots.
+        if (QFileInfo(parent).canonicalFilePath() != parent
             || !AppPaths::isFolderName(name.section('/', -1)))
             continue;
         const auto& recorded = m_record->items[name];
         const bool isSame = here.value(name).digest == recorded.digest;
-        // Data of plugins belong together.
+        // The files of a plugin belong together.
         const bool isSingle = name.startsWith("Resources/");
         const auto file = Files::attributes(path);
         // Perhaps only the beginning has arrived, and new files would be made from that.

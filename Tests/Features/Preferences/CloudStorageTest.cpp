@@ -744,11 +744,24 @@ return Tool
         PluginFolder::discard(separate());
         const auto signedScript = Files::contents(script.fileName());
         Files::replaceContents(script.fileName(), signedScript + "-- changed");
+        const PluginSource newer;
+        newer.write("main.lua", signedScript + "-- newer");
+        newer.sign();
+        inBackground([&] { PluginManager::shared().updatePlugin(pluginId, newer.folder()); });
         QCOMPARE(restore(Missing::LeftOut), "");
         QVERIFY(!Plugin::installed(pluginId)->enabled);
         Files::replaceContents(script.fileName(), signedScript);
         QCOMPARE(restore(), "");
         QVERIFY(Plugin::installed(pluginId)->enabled);
+
+        // What this computer has of it needn't come.
+        Files::remove(script.fileName());
+        MenuManager::shared().save(MenuItem("changed", ActionType::builtin));
+        QCOMPARE(restore(Missing::LeftOut), "");
+        QVERIFY(Plugin::installed(pluginId)->enabled);
+        QCOMPARE(Files::contents(AppPaths::pluginsDirectory() + '/' + pluginId + "/main.lua"),
+            signedScript);
+        Files::replaceContents(script.fileName(), signedScript);
 
         // A working copy beside it does no harm.
         const auto workingCopy = AppPaths::pluginsDirectory() + "/copy";

@@ -711,6 +711,8 @@ private Q_SLOTS:
         const auto container = CloudFolder::shared().path() + "/iCloud.net.brenlow.Tevolta.pro";
         Files::remove(container + "/Backups");
         Files::remove(container + "/Documents/Plugins/com.example.Half/main.lua");
+        // It would be taken from here.
+        Files::remove(AppPaths::pluginsDirectory() + "/com.example.Half/main.lua");
         Files::createFile(AppPaths::pluginDataDirectory() + "/newer", "");
         for (const auto* answer : { "恢复", "仍然恢复", "确定" })
             m_alerts.answerNext(answer);
