@@ -14,7 +14,7 @@ app.shell = {}
 
 ---Runs a command and waits for its end: **for a minute**, then it is ended. A program that shall stay open gets a `&` behind it. In a function that `app.thread.create` runs it has an hour, and others go on meanwhile.
 ---
----It gets no input, and begins in the program's working directory: let it `cd` into the folder that you mean.
+---It gets no input, and begins in the program's working directory, as administrator in `/`: let it `cd` into the folder that you mean.
 ---
 ---**Commands write in the person's language,** numbers too: `1,5` in Germany. Where you read them, ask for English:
 ---```lua
