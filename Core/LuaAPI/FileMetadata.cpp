@@ -2,6 +2,7 @@
 
 #include "Core/LuaAPI/FinderTags.h"
 #include "Platform/Base/Files/AbsolutePath.h"
+#include "Platform/Base/Files/Extension.h"
 #include "Platform/Base/Files/HiddenFlag.h"
 #include "Platform/Base/Files/RegularFile.h"
 #include "Platform/Base/Files/VisibleItems.h"
@@ -24,8 +25,11 @@ FileMetadata::FileMetadata(const QString& path)
 
 FileMetadata::FileMetadata(const VisibleItem& item)
     : m_path(item.path)
-    , m_type(item.isFolder ? UniformType::folder() : UniformType::ofFileName(item.name))
 {
+    if (item.isFolder)
+        m_type = UniformType::folder();
+    else if (!extensionOf(item.name).isEmpty())
+        m_type = UniformType::ofFileName(item.name);
 }
 
 const QMap<QString, FileMetadata::Detail>& FileMetadata::details()

@@ -16,7 +16,8 @@ class FileMetadata {
 public:
     /// Throws a FileError when nothing lies there.
     explicit FileMetadata(const QString& path);
-    /// For a search, which tells types by the names alone: looking into each file takes too long.
+    /// For a search, which tells types by the endings: looking into each file takes too long. Only
+    /// those without one are looked into.
     explicit FileMetadata(const VisibleItem& item);
 
     static QStringList names();

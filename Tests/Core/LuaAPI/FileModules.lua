@@ -630,6 +630,11 @@ local search, all = app.metadata.search, "kMDItemFSName == '*'"
 return { (search(all, { folder })) == nil, (search(all, app.path.dirname(""))) == nil }
 --> [true,true]
 
+---- a search looks into files without an ending
+app.file.write(folder .. "bill", "%PDF-1.4\n")
+return #app.metadata.search("kMDItemContentType == 'com.adobe.pdf'", folder)
+--> 1
+
 ---- pipes hold no search up
 os.execute("mkfifo '" .. folder .. "a.png' '" .. folder .. "a.pdf'")
 return app.metadata.search("kMDItemPixelWidth > 1 || kMDItemNumberOfPages > 1", folder)
