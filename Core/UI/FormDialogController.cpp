@@ -134,6 +134,7 @@ QVBoxLayout* FormDialogController::buildFormControls(const Value::List& fields, 
             for (const auto& key : properties.dictionary().value_or(Value::Dictionary()).keys())
                 keys << key.text().value_or(QString());
             Log::warning("[FormDialogController] Skipping field without type: ", keys);
+            m_unreadProperties.append({ QString(), { { "type", true } } });
             continue;
         }
         Log::info("[FormDialogController] Building field type: ", *description.type,

@@ -210,8 +210,10 @@ LuaResult FormModule::form(LuaPluginAPI& api, const LuaArguments& arguments)
         if (!callbacks.areGiven())
             RemoteForms::shared().endLoading(formId);
         api.addRunEnding([formId] { RemoteForms::shared().closeUnlessFilledIn(formId); });
-        for (const auto& [type, keys] : RemoteForms::shared().unreadProperties(formId))
-            api.noteUnreadOptions("A “" + type + "” field of app.dialog.form", keys);
+        for (const auto& [type, keys] : RemoteForms::shared().unreadProperties(formId)) {
+            const auto kind = type.isEmpty() ? QString() : "“" + type + "” ";
+            api.noteUnreadOptions("A " + kind + "field of app.dialog.form", keys);
+        }
     };
     if (!callbacks.areGiven()) {
         MainQueue::sync(AwaitedDialogs::opening(show));

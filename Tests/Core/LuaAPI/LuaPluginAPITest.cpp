@@ -280,11 +280,13 @@ private Q_SLOTS:
                " { type = 'checkbox', id = 1, label = 'a' },"
                " { type = 'checkbox', id = 'b', label = 2030 },"
                " { type = 'select', id = 'c', options = { 'a' }, default = 'a' },"
-               " { type = 'list', id = 'd', label = 'd', options = { 'a' }, default = 'a' } } }"
+               " { type = 'list', id = 'd', label = 'd', options = { 'a' }, default = 'a' },"
+               " { id = 'e', label = 'e' } } }"
             << QStringList {
                    "A “checkbox” field of app.dialog.form can't use the value of the option “id”",
                    "A “select” field of app.dialog.form can't use the value of the option “label”",
-                   "A “list” field of app.dialog.form can't use the value of the option “type”"
+                   "A “list” field of app.dialog.form can't use the value of the option “type”",
+                   "A field of app.dialog.form can't use the value of the option “type”"
                };
         QTest::newRow("a field that isn't there")
             << "local form = app.dialog.form { title = 'a', onSubmit = function() end, fields = {"
