@@ -73,8 +73,8 @@ public:
     /// Brings a backup that has a record into the state in which it was made. Empty folders and
     /// links, which some sync programs leave out, are made, and what was never backed up goes.
     void tidy() const;
-    /// For one that is incomplete even so: adds what this computer has of plugins and their data just
-    /// as it was backed up, and its templates and pictures of which not all has arrived.
+    /// For one that is incomplete even so: adds what this computer has of plugins and their data
+    /// just as it was backed up, and its templates and pictures of which not all has arrived.
     void takeFromHere() const;
 
 private:
