@@ -11,8 +11,8 @@ void whenDisplayEnds(const std::function<void()>& task)
     const auto display = XDisplay::hasAllWindows() ? XDisplay::open() : std::nullopt;
     if (!display)
         return;
-    auto* notifier = new QSocketNotifier(
-        xcb_get_file_descriptor(display->connection()), QSocketNotifier::Read, qApp);
+    auto* notifier = new QSocketNotifier(xcb_get_file_descriptor(display->connection()),
+        QSocketNotifier::Read, QCoreApplication::instance());
     QObject::connect(
         notifier, &QSocketNotifier::activated, notifier, [notifier, display = *display, task] {
             // The server tells everybody of some changes, such as other keyboards.
